@@ -199,8 +199,8 @@ void AudioFileSource::DropWriter() {
 
 /// Asks the system, never the drive.
 void AudioFileSource::FindDrive() {
-    const std::uint32_t folder = (mFlags & kSource_OnAnyTempDrive) / kSource_OnFirstDrive;  // 1, 2, 4
-    mDrive = folder ? Drive::OfTempFolder(std::min(folder, 3u)) : Drive::Of(mFile.name);
+    const std::uint32_t folder = GetTempDrive(mFlags);
+    mDrive = folder ? Drive::OfTempFolder(folder) : Drive::Of(mFile.name);
 }
 
 std::uint32_t AudioFileSource::TakeLastSourceFileBlock() {

@@ -27,14 +27,6 @@ constexpr std::uint32_t kRequestsOnOtherDrive = 512;
 constexpr std::uint32_t kBlocksToKeep = 100;
 constexpr std::chrono::seconds kLongestWaitForHoles{1};  // the drive that makes them may sleep
 
-/// 0 for a source that is no temporary file.
-std::uint32_t GetDrive(const AudioFileSource& inSource) {
-    const std::uint32_t flags = inSource.GetFlags();
-    if (flags & kSource_OnFirstDrive) return kFirstDrive;
-    if (flags & kSource_OnSecondDrive) return kSecondDrive;
-    return flags & kSource_OnThirdDrive ? kThirdDrive : 0;
-}
-
 }  // namespace
 
 BlockIndex AudioFileSystem::GetAFreeBlockEx(std::uint32_t inFlags, bool inWithStorage) {
@@ -227,6 +219,18 @@ bool AudioFileSystem::HasFile(BlockIndex inBlock) {
     return false;
 }
 
+bool AudioFileSystem::LeaveTempDrive(SourceIndex inSource) {
+    const std::uint32_t drive = GetTempDrive(GetAudioFileSourceImpl(inSource)->GetFlags());
+    if (drive == 0) return false;
+    const BlockListLock lock(mBlockListMutex);
+    TempDrive& refusing = mTempDrives[drive - 1];
+    const auto isOther = [&](const TempDrive& inDrive) {
+        return &inDrive != &refusing && !inDrive.directory.empty() && inDrive.isThere;
+    };
+    if (std::ranges::any_of(mTempDrives, isOther)) refusing.isThere = false;
+    return !refusing.isThere;
+}
+
 /// A record that keeps a position on this drive.
 BlockIndex AudioFileSystem::TakeValidBlock(std::uint32_t inDrive) {
     OfferGivenUpBlocks(Offer::kUnnamed);
@@ -257,7 +261,7 @@ BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, Sour
 /// nobody else waits for it.
 bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage inShortage) {
     constexpr std::int64_t kMostBlocksBetweenChecks = 32, kLeast = 10485760, kLow = 104857600,
-                           kUnknown = std::numeric_limits<std::int64_t>::max();
+                           kSilent = std::numeric_limits<std::int64_t>::max();
     if (ioTarget.blocksUntilSpaceCheck > 0) {
         --ioTarget.blocksUntilSpaceCheck;
         return true;
@@ -266,10 +270,9 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
     const std::int64_t blockSize = perf::GetAFSBlockSize();
     const Patience patience;  // then as much as it takes: what it doesn't take goes to temporary storage
     const auto measure = [path = ioTarget.GetFileName()] {
-        const auto freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(path));
-        return freeSpace > 0 || pathutils::DoesVolumeTellItsSize(path) ? freeSpace : kUnknown;
+        return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(path));
     };
-    const std::int64_t spare = ioTarget.GetDrive()->Ask(Drive::kReading, kUnknown, measure) - blockSize - kLeast;
+    const std::int64_t spare = ioTarget.GetDrive()->Ask(Drive::kReading, kSilent, measure) - blockSize - kLeast;
     if (spare < kLow - kLeast && mIsReady && inShortage == Shortage::kIsTold)
         Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
     const std::int64_t blocksLeft = std::max<std::int64_t>(spare, 0) / blockSize;
@@ -403,7 +406,7 @@ std::size_t AudioFileSystem::MakeHoles(std::span<const BlockIndex> inBlocks) {
 void AudioFileSystem::AddToValidList(BlockIndex inBlock) {
     VirtualAudioBlock& block = mBlockTable.At(inBlock);
     const auto source = GetAudioFileSourceImpl(block.sourceIndex);
-    ValidList& list = mValidLists[source ? GetDrive(*source) : 0];
+    ValidList& list = mValidLists[source ? GetTempDrive(source->GetFlags()) : 0];
     block.next = std::exchange(list.head, inBlock);
     ++list.count;
 }

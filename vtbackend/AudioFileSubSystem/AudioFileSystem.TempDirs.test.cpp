@@ -1,14 +1,17 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <set>
 #include <thread>
@@ -50,7 +53,7 @@ TEST(TempDirs, SpreadTemporaryFilesOverTheDrives) {
         {"three drives", 2 * kTempFile, 3 * kTempFile, kTempFile, "b", "123122"},
         {"second folder on the first drive", 2 * kTempFile, 0, kTempFile, "a/below", "131"},
         {"one folder twice", kTempFile, 0, 0, "a", "1"},
-        {"an empty drive", 0, 0, 0, "", ""},
+        {"one that doesn't tell its size, as those of some clouds", 0, 0, 0, "", std::string(128, '1')},
     };
     for (const auto& drives : cases) {
         SCOPED_TRACE(drives.name);
@@ -64,7 +67,7 @@ TEST(TempDirs, SpreadTemporaryFilesOverTheDrives) {
                                                    drives.third ? folder / "c" : u"", {}, false));
         EXPECT_EQ(GetDrivesOfTempFiles(), drives.drives);
         // Only the very first file is made at once.
-        EXPECT_EQ(CountFiles(folder / "a"), drives.drives.empty() ? 0u : 1u);
+        EXPECT_EQ(CountFiles(folder / "a"), 1u);
         EXPECT_EQ(CountFiles(folder / "b") + CountFiles(folder / "c"), 0u);
     }
 }
@@ -189,6 +192,39 @@ TEST(TempDirs, WorkOnceAMissingFolderIsThere) {
     const auto file = AudioFileSystem::AudioFileCreate(0, false);
     EXPECT_NE(file->GetBlockBegin(), kNoBlock);
     EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), vtb::perf::GetAFSBlockSize() / 1024);
+}
+
+/// One that doesn't tell its size says so when it refuses a block.
+TEST(TempDirs, AudioGoesToTheNextDriveOnceTheFirstIsFull) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    for (const char* name : {"a", "b"}) std::filesystem::create_directory(store.Folder().Path() / name);
+    const test::TestVolume cloud(store.Folder() / "a", 0), disk(store.Folder() / "b");
+    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
+    struct FullCloud : vidavad::filesupport::Disk {
+        FullCloud(std::string inFolder, off_t inRoom) : folder(std::move(inFolder)), room(inRoom) { Set(this); }
+        ~FullCloud() override { Set(nullptr); }
+        ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) override {
+            const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
+            if (file.parent_path() != folder || inPosition < room)
+                return Disk::Write(inDescriptor, inBytes, inCount, inPosition);
+            errno = ENOSPC;
+            return -1;
+        }
+        const std::string folder;
+        const off_t room;
+    } full(store.Folder().Path() / "a", 5 * off_t{block});
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.Folder() / "a", store.Folder() / "b", {}, {}, false));
+
+    std::vector<char> audio(40 * std::size_t{block}), read(audio.size());
+    for (std::size_t i = 0; i < audio.size(); ++i) audio[i] = static_cast<char>(i / 1000);
+    const auto file = AudioFileSystem::AudioFileCreate(0, false);
+    for (std::size_t done = 0; done < audio.size(); done += block)
+        EXPECT_EQ(file->SeekWrite(static_cast<std::int64_t>(done), block, audio.data() + done, false), block);
+    EXPECT_TRUE(file->FlushWrittenDataToDisk());
+    file->GetAudioFileCache()->ReleaseAllBlocks(false);
+    EXPECT_EQ(file->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
+    EXPECT_TRUE(read == audio);
+    EXPECT_EQ(CountFiles(store.Folder() / "b"), 1u);
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ struct TempDrive {
     vidavad::UTF16String directory;
     std::uint32_t keepFreeInK = 0;
     std::int64_t freeSpace = 0;  // bytes, as last measured
-    bool isThere = true;         // the directory, at that time
+    bool isThere = true;         // the directory, at that time, and it took what was written since
     bool hasLongFiles = false;   // of 4 GiB and more
 };
 
@@ -336,6 +336,9 @@ private:
     /// Makes the file that the block lies in, unless there is one. Without it the block goes back, and so does its
     /// drive, until it is measured again.
     bool HasFile(BlockIndex inBlock);
+    /// A temporary file has refused audio. Whether that belongs elsewhere: its folder is gone, or another drive has
+    /// one, which then comes first until the drives are measured again.
+    bool LeaveTempDrive(SourceIndex inSource);
     void AddToValidList(BlockIndex inBlock) VT_REQUIRES(mBlockListMutex);
     enum class Offer { kUnnamed, kAll };
     /// Lets the storage that was given up be used again: that which nothing on the disk names any more, or all.
@@ -445,10 +448,10 @@ private:
     std::atomic<bool> mIsReady{false};  // temp directories are set up
     std::atomic<bool> mIsEnding{false}, mHasEnded{false};
     std::atomic<bool> mIsLeftToNextRun{false};
+    std::atomic<bool> mWillEndTakes{false};
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
-    std::atomic<bool> mWillEndTakes{false};
     std::atomic<std::uint64_t> mStoredChanges{0};  // those that hosts rely on
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
     DriveMeter mDriveMeter;

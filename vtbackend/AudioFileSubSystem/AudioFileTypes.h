@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <set>
 #include <utility>
@@ -77,5 +78,10 @@ enum SourceFlags : std::uint32_t {
     kSource_Closed = 0x8000,    // a free place in the source list
     kSource_Reserved = 0x10000  // closed, but a record on disk may still tell of it
 };
+
+/// 1, 2 or 3 for a temporary file of the first, second or third drive; 0 for any other source.
+constexpr std::uint32_t GetTempDrive(std::uint32_t inSourceFlags) {
+    return static_cast<std::uint32_t>(std::bit_width((inSourceFlags & kSource_OnAnyTempDrive) / kSource_OnFirstDrive));
+}
 
 }  // namespace vtb::afs

@@ -1,9 +1,22 @@
 // The file of the user that a virtual audio file reads from or writes into, from its opening to its end:
 //
+//   to come   its source awaits it: the drive has not made it yet, and may sleep. Blocks stay in memory.
 //   written   mIsUserFileWritten, and its source has a writer. New blocks go to its end, and writes change them there.
 //   final     its source has none: it was only to be read, has ended, or went quiet. All blocks in it are committed, so
 //             a write first moves a block to temporary storage.
 //   gone      mUserFile is kNoSource: its last block was moved away, and the source was closed for the next file.
+//
+// The life of a take, and where its audio goes when a disk refuses it:
+//
+//   device ──► AudioRecording ──► blocks in memory ──► the user's file ──► EndRecording: final, and there for good
+//              20 seconds                                  │
+//                                   it can't be made, is full, or refuses a block: the user is told
+//                                                          ▼
+//                                                 temporary storage ──► another folder, when one refuses
+//
+// When its drive sleeps at the end, EndRecording goes on without the caller, and a copy survives a crash until then.
+// When no disk takes the end, the file owes it, and tries again each second. When the engine ends meanwhile, what is
+// left goes to temporary storage, and that to the next run.
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
@@ -27,23 +40,31 @@ void VirtualAudioFile::ExtendUserFile(const VirtualAudioBlock& inBlock, std::uin
     mSystem->GetAudioFileSourceImpl(mUserFile)->ExtendAudioTo(std::int64_t{inBlock.sourceBlock} * mBlockSize + inEnd);
 }
 
+VirtualAudioFile::Moved VirtualAudioFile::MoveBlocks(const std::function<bool(BlockIndex)>& inIsMeant) {
+    Moved moved;
+    for (const BlockIndex index : mBlocks) {
+        if (!inIsMeant(index)) continue;
+        moved.areAll = MoveBlock(index);
+        if (!moved.areAll) break;
+        moved.isAny = true;
+    }
+    return moved;
+}
+
+bool VirtualAudioFile::IsUnwrittenInPlace(BlockIndex inBlock) const {
+    const VirtualAudioBlock& block = *GetRecord(inBlock);
+    return mSystem->FindSourceInPlace(inBlock) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+}
+
 /// What the disk refused moves to temporary storage: when the file came back without a writer after it went quiet, and
 /// that of a recording, which goes on there. False when there is nothing of the kind, or no room.
 bool VirtualAudioFile::MoveFailedBlocks() {
     if (!mIsUserFileWritten || mUserFile == kNoSource) return false;
     const bool isStillWritten = GetDirectTarget() != kNoSource;
     if (isStillWritten && !mIsHighPriorityWrite && !mOwesEndOfTake) return false;
-    bool isAnyMoved = false, isAnyLeft = false;
-    for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
-        if (!isUnwritten || !mSystem->FindSourceInPlace(index)) continue;
-        isAnyLeft = !MoveBlock(index);
-        if (isAnyLeft) break;
-        isAnyMoved = true;
-    }
-    if (isStillWritten && isAnyMoved) LeaveUserFile();
-    return !isAnyLeft;
+    const Moved moved = MoveBlocks([this](BlockIndex i) { return IsUnwrittenInPlace(i); });
+    if (isStillWritten && moved.isAny) LeaveUserFile();
+    return moved.areAll;
 }
 
 /// It has a part of the recording, and nobody may take it for all of it.
@@ -54,44 +75,25 @@ void VirtualAudioFile::LeaveUserFile() {
     mSystem->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
 }
 
-/// What a temporary folder couldn't take that is gone moves to another one. False when there is nothing of the kind, or
-/// no room.
-bool VirtualAudioFile::LeaveLostFolder() {
+/// What a temporary folder refused moves to another one. False when there is nothing of the kind, or no room.
+bool VirtualAudioFile::LeaveRefusingFolder() {
     mSystem->MeasureTempDrives();
-    const auto isLost = [this](SourceIndex inSource) {
-        const std::uint32_t flags = mSystem->GetAudioFileSourceImpl(inSource)->GetFlags();
-        const AudioFileSystem::BlockListLock lock(mSystem->mBlockListMutex);
-        return ((flags & kSource_OnFirstDrive) && !mSystem->mTempDrives[0].isThere) ||
-               ((flags & kSource_OnSecondDrive) && !mSystem->mTempDrives[1].isThere) ||
-               ((flags & kSource_OnThirdDrive) && !mSystem->mTempDrives[2].isThere);
-    };
-    bool areMoved = false;
-    for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        const bool isRefused = !block.Is(kBlock_Null) && mCache->HasFailedWrite(block.sourceBlock, block.sourceIndex);
-        if (!isRefused || !isLost(block.sourceIndex)) continue;
-        areMoved = MoveBlock(index);
-        if (!areMoved) return false;
-    }
-    return areMoved;
+    const Moved moved = MoveBlocks([this](BlockIndex inBlock) {
+        const VirtualAudioBlock& block = *GetRecord(inBlock);
+        return !block.Is(kBlock_Null) && mCache->HasFailedWrite(block.sourceBlock, block.sourceIndex) &&
+               mSystem->LeaveTempDrive(block.sourceIndex);
+    });
+    return moved.isAny && moved.areAll;
 }
 
 bool VirtualAudioFile::LeaveUnwrittenAudio() {
     const std::lock_guard lock(mMutex);
-    bool isAnyLeft = false;
-    for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
-        if (isUnwritten && mSystem->FindSourceInPlace(index)) isAnyLeft |= MoveBlock(index);
-    }
-    return isAnyLeft;
+    return MoveBlocks([this](BlockIndex i) { return IsUnwrittenInPlace(i); }).isAny;
 }
 
 bool VirtualAudioFile::MoveToTempStorage() {
     const std::lock_guard lock(mMutex);
-    for (const BlockIndex index : mBlocks) {
-        if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
-    }
+    if (!MoveBlocks([this](BlockIndex i) { return mSystem->FindSourceInPlace(i) != nullptr; }).areAll) return false;
     mSystem->CloseSourceIfUnused(mUserFile.exchange(kNoSource));
     ClearFileName();
     return true;

@@ -271,7 +271,8 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
 }
 
 bool VirtualAudioFile::WriteFailedBlocks() {
-    return mCache->WriteFailedBlocks() || ((MoveFailedBlocks() || LeaveLostFolder()) && mCache->WriteFailedBlocks());
+    return mCache->WriteFailedBlocks() ||
+           ((MoveFailedBlocks() || LeaveRefusingFolder()) && mCache->WriteFailedBlocks());
 }
 
 bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {

@@ -209,9 +209,15 @@ private:
     // VirtualAudioFile.UserFile.cpp
     SourceIndex GetDirectTarget() const;
     void ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const;
+    struct Moved {
+        bool isAny = false, areAll = true;
+    };
+    /// Those that are meant go to temporary storage, as long as there is room.
+    Moved MoveBlocks(const std::function<bool(BlockIndex)>& inIsMeant);
+    bool IsUnwrittenInPlace(BlockIndex inBlock) const;  // in the file of the user, and it hasn't got all of it
     bool MoveFailedBlocks();
     void LeaveUserFile();
-    bool LeaveLostFolder();
+    bool LeaveRefusingFolder();
     /// The engine ends while the drive of the user's file sleeps: what that hasn't taken moves to temporary storage,
     /// and is left to the next run. False when there is nothing of the kind.
     bool LeaveUnwrittenAudio();

@@ -64,10 +64,6 @@ std::uint64_t GetFreeSpaceFromPath(const UTF16String& inPath) {
     return AskVolume(inPath, std::uint64_t{0}, [](const FileUtils::Volume& inVolume) { return inVolume.free; });
 }
 
-bool DoesVolumeTellItsSize(const UTF16String& inPath) {
-    return AskVolume(inPath, true, [](const FileUtils::Volume& inVolume) { return inVolume.size > 0; });
-}
-
 bool CanHaveLongFiles(const UTF16String& inPath) {
     return AskVolume(inPath, false, [](const FileUtils::Volume& inVolume) { return inVolume.hasLongFiles; });
 }

@@ -21,8 +21,6 @@ bool IsDirectory(const vidavad::UTF16String& inPath);
 bool IsDirectoryWritable(const vidavad::UTF16String& inPath);
 
 std::uint64_t GetFreeSpaceFromPath(const vidavad::UTF16String& inPath);
-/// Phones and some clouds don't: all sizes of their folders are 0.
-bool DoesVolumeTellItsSize(const vidavad::UTF16String& inPath);
 bool CanHaveLongFiles(const vidavad::UTF16String& inPath);  // of 4 GiB and more
 /// The volume's mount point with a separator at its end; empty for an empty path and when nobody knows.
 vidavad::UTF16String GetRootPath(const vidavad::UTF16String& inPath);

@@ -142,8 +142,7 @@ bool FileReplacement::IsFolderWritable() const {
 
 bool FileReplacement::HasRoomFor(std::int64_t inBytes) const {
     try {
-        const auto volume = vidavad::utility::FileUtils::GetVolume(mFile.FullPath());
-        return volume.size == 0 || volume.free >= static_cast<std::uint64_t>(inBytes);
+        return vidavad::utility::FileUtils::GetVolumeFreeSpace(mFile.FullPath()) >= static_cast<std::uint64_t>(inBytes);
     } catch (const file_exception&) {
         return true;
     }

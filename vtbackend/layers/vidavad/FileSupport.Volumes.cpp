@@ -102,7 +102,10 @@ FileUtils::Volume FileUtils::GetVolume(const UTF16String& inPath) {
         std::lock_guard lock(current.lock);
         query = current.function;
     }
-    return query ? query(inPath) : GetRealVolume(inPath);
+    constexpr std::uint64_t kHuge = std::uint64_t{1} << 40;
+    Volume volume = query ? query(inPath) : GetRealVolume(inPath);
+    if (volume.size == 0) volume.size = volume.free = kHuge;
+    return volume;
 }
 
 FileUtils::Volume FileUtils::GetRealVolume(const UTF16String& inPath) {

@@ -198,6 +198,7 @@ struct FileUtils {
     static UTF16String UniqueFileName(const UTF16String& inPath);
     static std::uint64_t GetVolumeFreeSpace(const UTF16String& inPath);  // bytes; throws file_exception
     static std::uint64_t GetVolumeSize(const UTF16String& inPath);
+    /// Phones and some clouds don't tell their size: they count as huge, and refuse when they are full.
     struct Volume {
         UTF16String root;
         std::uint64_t size, free;
