@@ -40,13 +40,13 @@ void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
     try {
         for (int second = 1; second <= kSeconds && !player->IsStopped(); ++second) {
             host::RunMainLoopUntil([&] { return player->IsStopped() || player->GetPosition() >= second * kRate; });
-            ioNotebook.Write({inRecording}).Start([](auto) {});  // from now on all of it survives a crash
+            ioNotebook.Write({inRecording}).Start();  // from now on all of it survives a crash
         }
     } catch (const host::Cancelled&) {
         // What has been recorded until then is saved.
     }
     player->StopSynchronous(true, true);
-    ioNotebook.Write({inRecording}).Start([](auto) {});
+    ioNotebook.Write({inRecording}).Start();
 }
 
 }  // namespace

@@ -14,6 +14,8 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <iostream>
+#include <sstream>
 #include <thread>
 
 using namespace vtb;
@@ -198,6 +200,15 @@ TEST_F(HostThreads, WhatIsSavedOpensAsItWas) {
     host::Save(saved, path).Wait();
     EXPECT_EQ(host::Open(path).Wait().document->GetDuration(), 0);
     EXPECT_THROW(host::Open(folder.Path() / "none.wav").Wait(), std::runtime_error);
+}
+
+TEST_F(HostThreads, WhatNobodyWaitsForTellsWhyItFailed) {
+    std::ostringstream told;
+    std::streambuf* const terminal = std::cerr.rdbuf(told.rdbuf());
+    host::Open(folder.Path() / "none.wav").Start();
+    host::RunMainLoopUntil([&] { return !told.str().empty(); });
+    std::cerr.rdbuf(terminal);
+    EXPECT_NE(told.str().find("none.wav"), std::string::npos);
 }
 
 TEST_F(HostThreads, ASaveThatIsCancelledTooLateCounts) {

@@ -127,7 +127,11 @@ void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
 
 void Start(const AsyncOperation::Ptr& inOperation, Queue inQueue, const std::function<void()>& inThen) {
     const auto callThen = [=] {
-        if (sIsRunning) inThen();
+        try {
+            if (sIsRunning) inThen();
+        } catch (const std::exception& error) {  // the main loop would drop it
+            std::cerr << error.what() << "\n";
+        }
     };
     // Not until the signal has returned: its operation keeps its place in the queue till then.
     inOperation->ConnectToProcessingFinishedSignal(

@@ -61,8 +61,11 @@ struct [[nodiscard]] Work {
     }
     /// For applications with a loop of their own, which calls RunPending of ThreadUtils::GetUIThreadExecutor() whenever
     /// its GetWakeDescriptor() can be read. Returns at once, and calls inThen from that loop, where get() gives the
-    /// result or throws as Wait does. The operation tells how far it is; AsyncQueueManager::Cancel ends it.
-    vtb::AsyncOperation::Ptr Start(const std::function<void(std::future<Result>)>& inThen) && {
+    /// result or throws as Wait does. What inThen throws is printed. The operation tells how far it is;
+    /// AsyncQueueManager::Cancel ends it.
+    vtb::AsyncOperation::Ptr Start(const std::function<void(std::future<Result>)>& inThen = [](auto inResult) {
+        inResult.get();
+    }) && {
         const auto end = std::make_shared<std::packaged_task<Result()>>([work = *this] {
             CheckEnd(work.operation);
             return work.finish();
@@ -150,8 +153,8 @@ bool SoundTheSame(const State& inLeft, const State& inRight);
 
 /// Takes a stretch out, and joins the rest.
 void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd);
-/// Puts audio of the same format, with its markers, in the place of a stretch. The fades at both ends are at most so
-/// long.
+/// Puts audio of the same format (see Convert), with its markers, in the place of a stretch. The fades at both ends are
+/// at most so long.
 void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, const Media& inOther,
            std::int64_t inLongestFade);
 
