@@ -57,6 +57,7 @@ AudioFileSource::~AudioFileSource() = default;
 bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                            boost::intrusive_ptr<FileReader> inReader) {
     if (inName.empty()) return false;
+    if (inReader && !inReader->FollowName()) return false;  // after a crash only the name leads to it
     const std::scoped_lock lock(mWriteLock, mReadLock);
     // What takes memory comes first: an open file with nobody to close it can't be saved over.
     SourceFile source{inName, inReader ? inReader->GetOpener() : vidavad::UTF16String(), {}};
@@ -70,7 +71,6 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         }
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
-        if (!file.reader->FollowName()) return false;  // after a crash it leads to another file
         if (!file.writer) source.Recognize();
     }
     SetFiles(file.reader, file.writer);
