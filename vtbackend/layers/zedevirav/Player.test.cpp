@@ -13,6 +13,7 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace zedevirav {
@@ -216,6 +217,25 @@ TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {
     ExpectSamples(Play(30000), Expect(30000, [](std::int64_t i) { return i < 10000 ? 250000 + i : 230000 + i; }));
     player->SetLooping(false);
     ExpectSamples(Play(60000), Expect(60000, [](std::int64_t i) { return 240000 + i; }));
+}
+
+/// It comes while the cycle tells the streams where it stands itself.
+TEST_F(PlayerThreads, AJumpInTheMiddleOfACycleIsHeardWithTheNextOne) {
+    struct Stream : AudioPlaybackStream {
+        Stream() : AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true) {}
+        void MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) override {
+            if (const auto jump = std::exchange(meanwhile, {})) jump();
+            AudioPlaybackStream::MoveTo(inPlace, inIsJump);
+        }
+        std::function<void()> meanwhile;
+    };
+    const boost::intrusive_ptr<Stream> jumping(new Stream);
+    player->SetMasterPlaybackStream(jumping);
+    player->Play();
+    Play(3000);
+    jumping->meanwhile = [this] { player->SetPosition(50000); };
+    Play(kBlock);
+    ExpectSamples(Play(3000), Expect(3000, [](std::int64_t i) { return 50000 + i; }));
 }
 
 TEST_F(PlayerThreads, GoesOnAtTheLoopsEndWhenItTurnsAtItsStart) {

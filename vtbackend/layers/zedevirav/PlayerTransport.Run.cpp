@@ -373,11 +373,18 @@ bool PlayerTransport::Run::CanGoOn(std::int64_t inSamples) {
     return true;
 }
 
+/// Whoever moves the position meanwhile has the last word, or what is read ahead would be what he has left.
 void PlayerTransport::Run::MoveStreams(bool inIsJump) {
-    for (const StreamPtr& stream : mStreams) {
-        const PlayOrder::Place place = mTransport.GetPlace(*stream, mPlace);
-        if (stream != mMaster) stream->mPosition = place.position;
-        stream->MoveTo(place, inIsJump);
+    PlayOrder::Place place = mPlace;
+    for (bool isJump = inIsJump;; isJump = true) {
+        for (const StreamPtr& stream : mStreams) {
+            const PlayOrder::Place streamPlace = mTransport.GetPlace(*stream, place);
+            if (stream != mMaster) stream->mPosition = streamPlace.position;
+            stream->MoveTo(streamPlace, isJump);
+        }
+        const std::int64_t position = mMaster->GetPosition();
+        if (position == place.position) return;
+        place = {position};
     }
 }
 
