@@ -12,7 +12,6 @@
 namespace vtb {
 
 using zedevirav::AudioFrame;
-using zedevirav::MemoryRecycler;
 
 namespace {
 
@@ -63,10 +62,6 @@ void AudioClipPrefetchSource::Stop() {
     mStretchedReader.reset();
 }
 
-void AudioClipPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
-    MemoryRecycler::RecycleAudioFrame(inFrame);
-}
-
 std::uint64_t AudioClipPrefetchSource::GetDrive() const {
     return mClip ? GetDriveOf(*mClip) : 0;
 }
@@ -87,14 +82,14 @@ std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
         return -1;
     }
     const std::size_t channels = mClip->GetAudioFormat().GetChannelCount();
-    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(channels, kFrameLength);
+    FramePtr frame = TakeFrame(channels);
     const std::int64_t lead = start - frameStart, count = end - start;
     // All of it: a clip that is trimmed just now reads nothing, and the buffers still hold what another one read.
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, kFrameLength, 0, false);
-    for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] += lead;
-    ReadClip(start - mClip->GetStartTime(), count, frame.buffers, channels);
-    for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] -= lead;
-    return HandOut(frame, outFrame);
+    SilenceUtils::FillBuffersWithNoise(frame->buffers, channels, kFrameLength, 0, false);
+    for (std::size_t c = 0; c < channels; ++c) frame->buffers[c] += lead;
+    ReadClip(start - mClip->GetStartTime(), count, frame->buffers, channels);
+    for (std::size_t c = 0; c < channels; ++c) frame->buffers[c] -= lead;
+    return HandOut(std::move(frame), outFrame);
 }
 
 /// An engine is made for one setting.

@@ -33,7 +33,6 @@ public:
     void Start(std::int64_t inFrame, std::int64_t inStep) override;
     void Stop() override;
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
     std::uint64_t GetDrive() const override;
 

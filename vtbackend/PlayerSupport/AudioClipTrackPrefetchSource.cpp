@@ -12,7 +12,6 @@
 namespace vtb {
 
 using zedevirav::AudioFrame;
-using zedevirav::MemoryRecycler;
 
 AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<AudioSequence> inDocument,
                                                            TrackPtr inTrack)
@@ -32,10 +31,6 @@ std::int64_t AudioClipTrackPrefetchSource::GetNumSamplesAheadOfPlayback() const 
     return AudioPrefetchSource::GetNumSamplesAheadOfPlayback() + (mTrack ? mTrack->GetInitialDelay() : 0);
 }
 
-void AudioClipTrackPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
-    MemoryRecycler::RecycleAudioFrame(inFrame);
-}
-
 std::uint64_t AudioClipTrackPrefetchSource::GetDrive() const {
     const AudioClipTrack::FilePtr file = mTrack ? mTrack->GetPreRenderedFile() : nullptr;
     return file ? GetDriveOf(*file) : 0;
@@ -44,12 +39,12 @@ std::uint64_t AudioClipTrackPrefetchSource::GetDrive() const {
 std::int64_t AudioClipTrackPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     if (!mDocument) return -1;
     const std::size_t channels = mChannelLayout.size();
-    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(channels, static_cast<std::size_t>(mSamplesPerFrame));
+    FramePtr frame = TakeFrame(channels);
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
     const std::int64_t count = std::clamp<std::int64_t>(mDocument->GetDuration() - start, 0, mSamplesPerFrame);
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, mSamplesPerFrame - count, count, false);
-    if (count > 0) mTrack->ReadAudioData(start, count, frame.buffers, channels);
-    return HandOut(frame, outFrame);
+    SilenceUtils::FillBuffersWithNoise(frame->buffers, channels, mSamplesPerFrame - count, count, false);
+    if (count > 0) mTrack->ReadAudioData(start, count, frame->buffers, channels);
+    return HandOut(std::move(frame), outFrame);
 }
 
 }  // namespace vtb

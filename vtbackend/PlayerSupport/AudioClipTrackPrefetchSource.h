@@ -23,7 +23,6 @@ public:
     const TrackPtr& GetTrack() const { return mTrack; }
 
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
     std::uint64_t GetDrive() const override;
 

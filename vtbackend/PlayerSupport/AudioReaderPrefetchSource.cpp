@@ -17,25 +17,20 @@ AudioReaderPrefetchSource::AudioReaderPrefetchSource(boost::intrusive_ptr<MediaR
     mChannelLayout = mReader->GetFormat().GetChannelLayout();
     mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(mReader->GetFormat().GetSampleRate()));
-    mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
     if (!mChannelLayout.empty())
         mConversion.Init(static_cast<std::uint32_t>(mChannelLayout.size()), zedevirav::kPrefetchFrameLength);
 }
 
 AudioReaderPrefetchSource::~AudioReaderPrefetchSource() = default;
 
-void AudioReaderPrefetchSource::RecycleBuffer(zedevirav::AudioFrame* inFrame) {
-    GiveBackBuffers(inFrame);
-}
-
 std::int64_t AudioReaderPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
     if (!mReader) return -1;
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
-    zedevirav::AudioFrame& frame = TakeFrame();
+    FramePtr frame = TakeFrame(mChannelLayout.size());
     const std::int64_t wanted = std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame);
-    const std::int64_t read = wanted > 0 ? Read(start, wanted, frame.buffers) : 0;
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame - read, read, false);
-    return HandOut(frame, outFrame);
+    const std::int64_t read = wanted > 0 ? Read(start, wanted, frame->buffers) : 0;
+    SilenceUtils::FillBuffersWithNoise(frame->buffers, frame->channelCount, mSamplesPerFrame - read, read, false);
+    return HandOut(std::move(frame), outFrame);
 }
 
 /// Returns how many samples of each channel are there: a failed read has none, a short one fewer than asked.

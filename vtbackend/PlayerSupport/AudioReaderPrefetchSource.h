@@ -18,7 +18,6 @@ public:
     ~AudioReaderPrefetchSource() override;
 
     const boost::intrusive_ptr<MediaReader>& GetMediaReader() const { return mReader; }
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 
 private:

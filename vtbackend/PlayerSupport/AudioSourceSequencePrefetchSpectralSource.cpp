@@ -10,7 +10,6 @@
 namespace vtb {
 
 using zedevirav::AudioFrame;
-using zedevirav::MemoryRecycler;
 
 AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSource(
     boost::intrusive_ptr<AudioSourceSequence> inDocument)
@@ -32,21 +31,17 @@ void AudioSourceSequencePrefetchSpectralSource::SetSource(zedevirav::AudioPlayba
                   {new AudioSourceSequencePrefetchSpectralSource(inDocument)}, inDocument->GetDuration());
 }
 
-void AudioSourceSequencePrefetchSpectralSource::RecycleBuffer(AudioFrame* inFrame) {
-    MemoryRecycler::RecycleAudioFrame(inFrame);
-}
-
 std::int64_t AudioSourceSequencePrefetchSpectralSource::GetNextFrame(AudioFrame** outFrame) {
     if (!mDocument) return -1;
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
     // The document may get other channels before it is read; the frame keeps to these.
     const std::uint64_t channels = mDocument->GetChannelCount();
-    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(2 * channels, static_cast<std::size_t>(mSamplesPerFrame));
+    FramePtr frame = TakeFrame(2 * channels);
     const std::int64_t count = std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame);
     if (count < mSamplesPerFrame)
-        SilenceUtils::FillBuffersWithNoise(frame.buffers, 2 * channels, mSamplesPerFrame, 0, false);
-    if (count > 0) Read(start, count, channels, frame.buffers);
-    return HandOut(frame, outFrame);
+        SilenceUtils::FillBuffersWithNoise(frame->buffers, 2 * channels, mSamplesPerFrame, 0, false);
+    if (count > 0) Read(start, count, channels, frame->buffers);
+    return HandOut(std::move(frame), outFrame);
 }
 
 void AudioSourceSequencePrefetchSpectralSource::Read(std::int64_t inStart, std::int64_t inCount,

@@ -25,7 +25,6 @@ public:
     static void SetSource(zedevirav::AudioPlaybackStream& ioStream,
                           const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 
 private:

@@ -3,6 +3,7 @@
 #include "vtbackend/core/SilenceUtils.h"
 
 #include <limits>
+#include <utility>
 
 namespace vtb {
 
@@ -11,22 +12,17 @@ BasicPrefetchSource::BasicPrefetchSource(const zodedezezuriz::AudioFormat& inFor
     mDuration = std::numeric_limits<std::int64_t>::max();
     mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(inFormat.GetSampleRate()));
-    mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
-}
-
-void BasicPrefetchSource::RecycleBuffer(zedevirav::AudioFrame* inFrame) {
-    GiveBackBuffers(inFrame);
 }
 
 /// The frames are heard when whoever should overwrite them does not, so they hold nothing of anybody else's.
 std::int64_t BasicPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
     const std::int64_t frameStart = mNextFrameNumber * mSamplesPerFrame;
-    zedevirav::AudioFrame& frame = TakeFrame();
+    FramePtr frame = TakeFrame(mChannelLayout.size());
     if (frameStart > mDuration - mSamplesPerFrame)
-        SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame, 0, false);
+        SilenceUtils::FillBuffersWithNoise(frame->buffers, frame->channelCount, mSamplesPerFrame, 0, false);
     else
-        SilenceUtils::FillBuffersWithSilence(frame.buffers, frame.channelCount, mSamplesPerFrame, 0);
-    return HandOut(frame, outFrame);
+        SilenceUtils::FillBuffersWithSilence(frame->buffers, frame->channelCount, mSamplesPerFrame, 0);
+    return HandOut(std::move(frame), outFrame);
 }
 
 }  // namespace vtb

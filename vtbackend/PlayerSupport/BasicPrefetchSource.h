@@ -12,7 +12,6 @@ class BasicPrefetchSource : public zedevirav::AudioPrefetchSource {
 public:
     explicit BasicPrefetchSource(const zodedezezuriz::AudioFormat& inFormat);
 
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 };
 

@@ -2,8 +2,7 @@
 
 #include "vtbackend/core/SilenceUtils.h"
 
-#include <cstddef>
-#include <memory>
+#include <utility>
 
 namespace vtb {
 
@@ -13,17 +12,12 @@ SilentPrefetchSource::SilentPrefetchSource(std::uint32_t inSampleRate, std::int6
     mDuration = inDuration;
     mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(inSampleRate));
-    mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
-}
-
-void SilentPrefetchSource::RecycleBuffer(zedevirav::AudioFrame* inFrame) {
-    GiveBackBuffers(inFrame);
 }
 
 std::int64_t SilentPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
-    zedevirav::AudioFrame& frame = TakeFrame();
-    SilenceUtils::FillBuffersWithSilence(frame.buffers, frame.channelCount, mSamplesPerFrame, 0);
-    return HandOut(frame, outFrame);
+    FramePtr frame = TakeFrame(mChannelLayout.size());
+    SilenceUtils::FillBuffersWithSilence(frame->buffers, frame->channelCount, mSamplesPerFrame, 0);
+    return HandOut(std::move(frame), outFrame);
 }
 
 }  // namespace vtb

@@ -13,7 +13,6 @@ public:
     SilentPrefetchSource(std::uint32_t inSampleRate, std::int64_t inDuration,
                          const zodedezezuriz::AudioChannelLayout& inChannelLayout);
 
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 };
 

@@ -7,7 +7,6 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
-#include <memory>
 #include <utility>
 
 namespace vtb {
@@ -25,28 +24,23 @@ CDTrackPrefetchSource::CDTrackPrefetchSource(boost::intrusive_ptr<CDDevice> inDe
     mChannelLayout = zodedezezuriz::CreateStereoChannelLayout();
     mSamplesPerFrame = mFramesPerEntry = kSectorsPerFrame * cd::kFramesPerSector;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(cd::kSampleRate));
-    mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
     mSectors.resize(kSectorsPerFrame * cd::kBytesPerSector);
 }
 
 CDTrackPrefetchSource::~CDTrackPrefetchSource() = default;
 
-void CDTrackPrefetchSource::RecycleBuffer(zedevirav::AudioFrame* inFrame) {
-    GiveBackBuffers(inFrame);
-}
-
 std::int64_t CDTrackPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
     if (!mDevice) return -1;
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
-    zedevirav::AudioFrame& frame = TakeFrame();
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame, 0, false);
+    FramePtr frame = TakeFrame(mChannelLayout.size());
+    SilenceUtils::FillBuffersWithNoise(frame->buffers, frame->channelCount, mSamplesPerFrame, 0, false);
     const std::int64_t sectors =
         std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame) / cd::kFramesPerSector;
     const auto read = [&](std::int64_t inFirst, std::int64_t inCount) {
         const std::int64_t sector = start / cd::kFramesPerSector + inFirst;
         if (!mDevice->Read(static_cast<std::uint32_t>(sector), static_cast<std::uint32_t>(inCount), mSectors.data()))
             return false;
-        afs::DeInterleave16Bit(mSectors.data(), {frame.buffers[0], frame.buffers[1]},
+        afs::DeInterleave16Bit(mSectors.data(), {frame->buffers[0], frame->buffers[1]},
                                static_cast<std::uint64_t>(inCount * cd::kFramesPerSector),
                                static_cast<std::uint64_t>(inFirst * cd::kFramesPerSector), cd::kChannels, 0, false);
         return true;
@@ -55,7 +49,7 @@ std::int64_t CDTrackPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFram
     if (sectors > 0 && !read(0, sectors)) {
         for (std::int64_t sector = 0; sector < sectors; ++sector) read(sector, 1);
     }
-    return HandOut(frame, outFrame);
+    return HandOut(std::move(frame), outFrame);
 }
 
 }  // namespace vtb

@@ -18,7 +18,6 @@ public:
                           std::int64_t inSampleCount);  // null: it gives nothing
     ~CDTrackPrefetchSource() override;
 
-    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 
 private:

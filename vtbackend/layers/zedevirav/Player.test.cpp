@@ -30,7 +30,6 @@ public:
         mChannelLayout = zodedezezuriz::CreateMonoChannelLayout();
         mSamplesPerFrame = mFramesPerEntry = kFrameLength;
         mNumPrefetchBuffers = inBuffers;
-        mFrames = std::make_unique<AudioFrame[]>(static_cast<std::size_t>(inBuffers));
         mBuffersToFillBeforeReady = inBuffersBeforeReady;
         mDuration = kDuration;
     }
@@ -38,18 +37,23 @@ public:
 
     void RecycleBuffer(AudioFrame* inFrame) override {
         --mOut;
-        GiveBackBuffers(inFrame);
+        AudioPrefetchSource::RecycleBuffer(inFrame);
     }
     std::int64_t GetNextFrame(AudioFrame** outFrame) override {
         EXPECT_LE(++mOut, mNumPrefetchBuffers);
         const std::int64_t number = mNextFrameNumber;
-        AudioFrame& frame = TakeFrame();
+        FramePtr frame = TakeFrame(1);
+        if (failures > 0 && failures-- > 0) {
+            --mOut;
+            throw std::runtime_error("a drive that is busy");
+        }
         for (std::int64_t i = 0; i < kFrameLength; ++i)
-            frame.buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
-        return HandOut(frame, outFrame);
+            frame->buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
+        return HandOut(std::move(frame), outFrame);
     }
 
     static inline std::atomic<float> added{0.0f};
+    static inline std::atomic<int> failures{0};  // so many reads fail
 
 private:
     int mOut = 0;
@@ -266,6 +270,19 @@ TEST_F(PlayerThreads, HearsTheMediaAsItIsAfterAChange) {
                       Expect(200000, [=](std::int64_t i) { return start + i < kDuration ? start + i : -1; }));
         player->SetPosition(10);
     }
+}
+
+TEST_F(PlayerThreads, ReadsThatFailTakeNothingFromLaterOnes) {
+    NumberedSource::failures = 10;  // more than there are frames
+    player->Play();
+    while (NumberedSource::failures > 0) {
+        player->SetPosition(200000);
+        Play(1000);
+        player->SetPosition(0);
+        Play(1000);
+    }
+    player->SetPosition(50000);
+    ExpectSamples(Play(100000), Expect(100000, [](std::int64_t i) { return 50000 + i; }));
 }
 
 TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {

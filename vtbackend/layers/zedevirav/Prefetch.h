@@ -151,16 +151,19 @@ public:
     const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }  // may be empty
     /// The same number for all who read from one drive; 0: nobody else does. Any thread; it must not ask the drive.
     virtual std::uint64_t GetDrive() const { return 0; }
+    void RecycleBuffer(AudioFrame* inFrame) override;
 
 protected:
-    /// A frame that is free, with a buffer for each channel, which holds anything.
-    AudioFrame& TakeFrame();
+    struct Recycler {
+        void operator()(AudioFrame* inFrame) const { MemoryRecycler::RecycleAudioFrame(inFrame); }
+    };
+    using FramePtr = std::unique_ptr<AudioFrame, Recycler>;
+    /// One for GetNextFrame to fill: the buffers hold anything.
+    FramePtr TakeFrame(std::size_t inChannels) const;
     /// Fills in number and state, and moves on to the next number.
-    std::int64_t HandOut(AudioFrame& ioFrame, AudioFrame** outFrame);
-    static void GiveBackBuffers(AudioFrame* ioFrame);  // nothing without buffers
+    std::int64_t HandOut(FramePtr inFrame, AudioFrame** outFrame);
 
     zodedezezuriz::AudioChannelLayout mChannelLayout;
-    std::unique_ptr<AudioFrame[]> mFrames;  // made by the concrete source: one for each prefetch buffer
 };
 
 template <class T>

@@ -409,30 +409,21 @@ void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
 
 // ---- Audio
 
-AudioFrame& AudioPrefetchSource::TakeFrame() {
-    // They come back in any order. One is free: the queue holds no more than there are.
-    AudioFrame* const last = mFrames.get() + mNumPrefetchBuffers - 1;
-    AudioFrame& frame = *std::find_if(mFrames.get(), last, [](const AudioFrame& inFrame) { return !inFrame.buffers; });
-    frame.Reset();
-    frame.buffers = MemoryRecycler::GetMultiChannelAudioBuffer(
-        mChannelLayout.size(), static_cast<std::size_t>(mSamplesPerFrame), frame.allocationSize);
-    frame.channelCount = mChannelLayout.size();
-    return frame;
+void AudioPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
+    MemoryRecycler::RecycleAudioFrame(inFrame);
 }
 
-std::int64_t AudioPrefetchSource::HandOut(AudioFrame& ioFrame, AudioFrame** outFrame) {
+auto AudioPrefetchSource::TakeFrame(std::size_t inChannels) const -> FramePtr {
+    return FramePtr(MemoryRecycler::GetAudioFrame(inChannels, static_cast<std::size_t>(mSamplesPerFrame)));
+}
+
+std::int64_t AudioPrefetchSource::HandOut(FramePtr inFrame, AudioFrame** outFrame) {
     const std::int64_t number = mNextFrameNumber;
     UpdateFramePosition();
-    ioFrame.frameNumber = number;
-    ioFrame.state = 1;
-    *outFrame = &ioFrame;
+    inFrame->frameNumber = number;
+    inFrame->state = 1;
+    *outFrame = inFrame.release();
     return number;
-}
-
-void AudioPrefetchSource::GiveBackBuffers(AudioFrame* ioFrame) {
-    if (!ioFrame || !ioFrame->buffers) return;
-    MemoryRecycler::RecycleMultiChannelAudioBuffer(ioFrame->buffers, ioFrame->channelCount, ioFrame->allocationSize);
-    ioFrame->Reset();
 }
 
 template class PrefetchSource<AudioFrame*>;
