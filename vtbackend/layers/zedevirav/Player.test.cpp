@@ -305,6 +305,25 @@ TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
     ExpectSamples(Play(1000), Expect(1000, [](std::int64_t i) { return i; }));
 }
 
+/// Not even the player, which comes to the stream later.
+TEST_F(PlayerThreads, AListenerThatThrowsKeepsNobodyElseFromHearing) {
+    const auto fail = [](const auto&) { throw std::runtime_error("a window that is gone"); };
+    const boost::intrusive_ptr<AudioPlaybackStream> heard(
+        new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+    heard->GetMediaChangedSignal().connect(fail);
+    heard->GetStoppedSignal().connect(fail);
+    int stops = 0;
+    stream->GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->SetMasterPlaybackStream(heard);
+    player->AddPlaybackStream(stream);
+    player->Play();
+    Play(3000);
+    EXPECT_THROW(heard->GetMediaChangedSignal()(heard), std::runtime_error);
+    EXPECT_EQ(heard->GetStartTime(), 3000) << "it has not begun anew";
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(stops, 1);
+}
+
 /// As a window does that closes when playback has ended.
 TEST_F(PlayerThreads, WhoeverHearsThatItHasStoppedMayLetGoOfIt) {
     for (const bool isStopped : {true, false}) {

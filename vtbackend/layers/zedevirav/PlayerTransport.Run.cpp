@@ -126,14 +126,14 @@ void PlayerTransport::Run::StopStreams() {
 /// Those that rest by then: who hears that a take is ready may have begun the next one. Streams that come to rest have
 /// stopped listening to the input too.
 void PlayerTransport::Run::TellStopped() {
-    Step::Behind([streams = mStreams, tells = mTellsEnd] {
-        for (const StreamPtr& stream : streams) {
+    for (const StreamPtr& stream : mStreams) {
+        Step::Behind([stream, tells = mTellsEnd] {
             const PlayerTransport* const player = stream->mPlayer;
-            if (!stream->IsStopped()) continue;
+            if (!stream->IsStopped()) return;
             if (player && player->mIsActive && stream->IsInputMonitoring()) stream->SetInputMonitoring(true);
             if (tells && stream->GetNotifyOnStop()) stream->BroadcastStoppedSignal();
-        }
-    });
+        });
+    }
 }
 
 void PlayerTransport::Run::PunchIn() {

@@ -14,6 +14,12 @@ namespace zedevirav {
 
 using vidavad::threads::Step;
 
+namespace {
+
+constexpr auto kBeforeHosts = boost::signals2::at_front;  // whatever they throw
+
+}  // namespace
+
 PlayerTransport::PlayerTransport(GetOwner inGetOwner)
     : mGetOwner(std::move(inGetOwner)), mQueuePump(new StreamMessageQueue) {
     mQueuePump.SetRunner(QueuePump::kDeviceThread);
@@ -115,13 +121,15 @@ void PlayerTransport::SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOt
     mConnections.clear();
     for (const StreamPtr& stream : mStreams) {
         stream->mPlayer = this;
-        mConnections.emplace_back(
-            stream->GetAbortedSignal().connect([this](const StreamPtr&) { Take(&PlayerTransport::Abort); }));
+        mConnections.emplace_back(stream->GetAbortedSignal().connect(
+            [this](const StreamPtr&) { Take(&PlayerTransport::Abort); }, kBeforeHosts));
     }
     if (!mMaster) return;
-    mConnections.emplace_back(mMaster->GetMediaChangedSignal().connect([this](const StreamPtr&) {
-        if (mRun) Take(&PlayerTransport::Restart);  // one that begins just now takes the media as it is
-    }));
+    mConnections.emplace_back(mMaster->GetMediaChangedSignal().connect(
+        [this](const StreamPtr&) {
+            if (mRun) Take(&PlayerTransport::Restart);  // one that begins just now takes the media as it is
+        },
+        kBeforeHosts));
     UpdateOrder();
 }
 
