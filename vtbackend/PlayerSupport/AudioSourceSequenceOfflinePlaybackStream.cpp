@@ -172,7 +172,10 @@ void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPositi
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mWatch.reset();
-    mFailure = nullptr;
+    {
+        const std::lock_guard lock(mFailureLock);
+        mFailure = nullptr;
+    }
     AdjustPlayRange();
     mEffectEnd = GetEndTime();
     if (!mHasEffect) mHasEffect = mEffect->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
