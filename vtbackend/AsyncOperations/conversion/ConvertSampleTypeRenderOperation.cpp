@@ -6,15 +6,12 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
-#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <functional>
-#include <memory>
-#include <mutex>
+#include <atomic>
 #include <optional>
 #include <utility>
 
@@ -27,50 +24,6 @@ namespace {
 
 constexpr double kMaximumNoiseFloor = 150.0;  // decibels
 constexpr double kDecibelsPerBit = 6.0;
-
-/// Work handed to other threads. Whatever becomes of a job, run or thrown away, it comes back here.
-class PostedJobs {
-public:
-    /// True once the job has run.
-    using Ticket = std::shared_ptr<bool>;
-
-    PostedJobs() = default;
-    PostedJobs(const PostedJobs&) = delete;
-    PostedJobs& operator=(const PostedJobs&) = delete;
-    /// The work uses what its poster holds, also when the poster leaves by an exception.
-    ~PostedJobs() { WaitForAll(); }
-
-    Ticket Post(const std::function<void()>& inWork) {
-        {
-            const std::lock_guard lock(mState->mutex);
-            ++mState->out;
-        }
-        auto done = std::make_shared<bool>(false);
-        // The deleter runs with the last copy of the function, wherever that ends.
-        const std::shared_ptr<void> handBack(nullptr, [state = mState](void*) {
-            const std::lock_guard lock(state->mutex);
-            if (--state->out == 0) state->allBack.notify_all();
-        });
-        ThreadUtils::CallAsynchronously([inWork, done, handBack] {
-            inWork();
-            *done = true;
-        });
-        return done;
-    }
-
-    void WaitForAll() {
-        std::unique_lock lock(mState->mutex);
-        mState->allBack.wait(lock, [&] { return mState->out == 0; });
-    }
-
-private:
-    struct State {
-        std::mutex mutex;
-        std::condition_variable allBack;
-        int out = 0;
-    };
-    const std::shared_ptr<State> mState = std::make_shared<State>();
-};
 
 [[noreturn]] void RefuseSampleRates(int inSource, int inTarget) {
     throw AsyncOperationException(CreateSampleRateError(inSource, inTarget));
@@ -252,29 +205,19 @@ private:
         return inCurrent;
     }
 
-    /// Shares the channels out over the CPU-bound threads and takes part itself. Every channel gives the same count.
+    /// Every channel gives the same count.
     std::int64_t ResampleChannels(std::int64_t inCount, std::int64_t inSkip) {
         const ChannelBuffers input = GetBuffers(mInput, mFewerChannels), output = GetBuffers(mOutput, mFewerChannels);
-        const auto filterAndResample = [&](std::size_t inChannel) {
-            return ProcessFilterAndResampleForChannel(mChannels[inChannel], input[inChannel], output[inChannel],
-                                                      static_cast<std::int32_t>(inCount),
-                                                      static_cast<std::int32_t>(inSkip));
-        };
-        const std::size_t helpers = std::max<std::size_t>(ThreadUtils::GetCPUBoundExecutorThreadCount(), 1) - 1;
-        std::int64_t produced = 0;
-        for (std::size_t next = 0; next < mFewerChannels;) {
-            const std::size_t posted = std::min(mFewerChannels - next - 1, helpers);
-            PostedJobs jobs;
-            std::vector<PostedJobs::Ticket> tickets;
-            for (std::size_t i = 0; i < posted; ++i)
-                tickets.push_back(jobs.Post([&, channel = next + i] { filterAndResample(channel); }));
-            produced = filterAndResample(next + posted);
-            jobs.WaitForAll();
-            for (std::size_t i = 0; i < posted; ++i) {
-                if (!*tickets[i]) filterAndResample(next + i);  // thrown away: the executors are stopping
-            }
-            next += posted + 1;
-        }
+        std::atomic<std::size_t> next{0};
+        std::atomic<std::int64_t> produced{0};
+        vidavad::threads::ExecuteCPUBoundTaskOnAllProcessors(
+            [&] {
+                const std::size_t channel = next++;
+                produced = ProcessFilterAndResampleForChannel(mChannels[channel], input[channel], output[channel],
+                                                              static_cast<std::int32_t>(inCount),
+                                                              static_cast<std::int32_t>(inSkip));
+            },
+            static_cast<std::uint32_t>(mFewerChannels));
         return produced;
     }
 

@@ -3,10 +3,9 @@
 #include "vtbackend/layers/vidavad/ReleasedExecutors.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
-#include <boost/ref.hpp>
-
 #include <algorithm>
 #include <exception>
+#include <utility>
 
 namespace vidavad::threads {
 
@@ -23,7 +22,7 @@ public:
         while (mLeft > 0) {
             --mLeft;
             lock.unlock();
-            Run::Call(boost::ref(mTask), this);
+            Run::Call([this] { CallTask(); }, this);
             lock.lock();
             if (--mUnfinished == 0) mFinished.notify_all();
         }
@@ -32,13 +31,24 @@ public:
     void WaitForAll() {
         std::unique_lock lock(mLock);
         mFinished.wait(lock, [&] { return mUnfinished == 0; });
+        if (mFailure) std::rethrow_exception(std::exchange(mFailure, nullptr));
     }
 
 private:
+    void CallTask() {
+        try {
+            mTask();
+        } catch (...) {
+            const std::lock_guard lock(mLock);
+            mFailure = std::current_exception();
+        }
+    }
+
     const Function& mTask;
     std::mutex mLock;
     std::condition_variable mFinished;
     std::uint32_t mLeft, mUnfinished;
+    std::exception_ptr mFailure;
 };
 
 /// The threads behind ExecuteCPUBoundTaskOnAllProcessors, made on first use and again after a shut-down.

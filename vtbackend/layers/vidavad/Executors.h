@@ -42,7 +42,7 @@ std::shared_ptr<AsyncThreadedSubExecutor> CreateSubExecutor(std::shared_ptr<Asyn
                                                             std::uint32_t inThreadCount);
 
 /// Runs the task so many times, shared out between the caller and the other processors, and returns when all have
-/// ended. The caller takes part, so it works from an executor whose threads are all busy.
+/// ended, or throws what one has thrown. The caller takes part, so it works from an executor whose threads are busy.
 void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t inRuns);
 
 /// The last step of a shut-down and of test programs: waits for what released executors still have to run, and drops

@@ -10,6 +10,7 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <new>
 #include <numeric>
 #include <stdexcept>
 #include <system_error>
@@ -226,6 +227,7 @@ TEST(ExecutorThreads, ATaskRunsOnAllProcessorsEvenFromABusyExecutor) {
     executor->WaitUntilDrained();
     EXPECT_EQ(runs, 200 * int(executor->GetThreadCount()));
     ExecuteCPUBoundTaskOnAllProcessors([] { FAIL(); }, 0);
+    EXPECT_THROW(ExecuteCPUBoundTaskOnAllProcessors([] { throw std::bad_alloc(); }, 100), std::bad_alloc);
 
     WaitForReleasedExecutors();  // the helpers' threads end
     const NoNewThreads none;
