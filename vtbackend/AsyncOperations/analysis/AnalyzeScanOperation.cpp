@@ -25,12 +25,6 @@ AnalyzeScanOperation::AnalyzeScanOperation(const vidavad::UTF8String& inKernel,
 
 AnalyzeScanOperation::~AnalyzeScanOperation() = default;
 
-void AnalyzeScanOperation::GetChannelMask(std::vector<int>& outMask) const {
-    outMask.assign(GetDocument() ? GetDocument()->GetChannelCount() : 0, 0);
-    for (const auto& entry : GetChannels())
-        if (entry.first < outMask.size()) outMask[entry.first] = 1;
-}
-
 void AnalyzeScanOperation::DoProcess() {
     if (!mKernel) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
     if (!mKernel->Start(GetStart(), GetLength())) {

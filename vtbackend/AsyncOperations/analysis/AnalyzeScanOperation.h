@@ -12,7 +12,8 @@
 
 namespace vtb {
 
-/// Feeds a region of a document to an analysis kernel, which keeps what it finds. No audio comes of it.
+/// Feeds a region of a document to an analysis kernel, which keeps what it finds. It gets all channels. No audio comes
+/// of it.
 ///
 /// The callback and the parameters only travel along, for the application: nobody here calls or reads them.
 class AnalyzeScanOperation : public AsyncSequenceRenderOperation {
@@ -31,8 +32,6 @@ public:
 
     /// The operation's own; null when there is no such kernel.
     dsp::DSPAnalyzer* GetDSPAnalyzer() const { return mKernel.get(); }
-    /// For each channel of the document 1 when it belongs to the group, else 0. The kernel gets all of them.
-    void GetChannelMask(std::vector<int>& outMask) const;
 
     CompletionCallback GetCompletionCallback() const { return mCompletionCallback; }
     void SetCompletionCallback(CompletionCallback inCallback) { mCompletionCallback = std::move(inCallback); }

@@ -53,6 +53,12 @@ AudioSourceSequence::Ptr AsyncSequenceRenderOperation::GetAudioSourceSequence() 
     return mLiveDocument;
 }
 
+void AsyncSequenceRenderOperation::GetChannelMask(std::vector<int>& outMask) const {
+    outMask.assign(mDocument ? mDocument->GetChannelCount() : 0, 0);
+    for (const auto& [index, channel] : mChannels)
+        if (index < outMask.size()) outMask[index] = 1;
+}
+
 void AsyncSequenceRenderOperation::TakeSnapshot() {
     if (!mLiveDocument) return;
     mDocument = AudioSourceSequence::CreateSnapshot(mLiveDocument);

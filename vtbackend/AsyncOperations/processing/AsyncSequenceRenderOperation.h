@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 namespace vtb {
 
@@ -41,6 +42,8 @@ public:
     /// By how much the result comes later than the region.
     std::int64_t GetStartAdjust() const { return mStartAdjust; }
 
+    /// One entry for each channel of the document: 1 for those of the region, else 0.
+    void GetChannelMask(std::vector<int>& outMask) const;
     /// Replaces the selection by the result, keyed by the channels of the document. It never begins before frame 0; the
     /// start adjustment then follows.
     virtual void GetAudioData(AudioSelection& outSelection);

@@ -55,12 +55,6 @@ void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
     MapSelectionToChannelGroup(GetChannels(), outSelection, false);
 }
 
-void RenderProcessorOperation::GetChannelMask(std::vector<int>& outMask) const {
-    outMask.assign(GetDocument() ? GetDocument()->GetChannelCount() : 0, 0);
-    for (const auto& [index, channel] : GetChannels())
-        if (index < outMask.size()) outMask[index] = 1;
-}
-
 void RenderProcessorOperation::DoProcess() {
     if (!mProcessor)
         throw AsyncOperationException(

@@ -35,8 +35,6 @@ public:
     ~RenderProcessorOperation() override;
 
     void GetAudioData(AudioSelection& outSelection) override;
-    /// One entry for each channel of the document, 1 for those that are rendered.
-    void GetChannelMask(std::vector<int>& outMask) const;
     dsp::DSPProcess* GetDSPProcessor() const { return mProcessor.get(); }  // null: there is none of that id
     Blob GetParameterBlob() const { return mBlob; }
     void SetParameterBlob(Blob inBlob);
