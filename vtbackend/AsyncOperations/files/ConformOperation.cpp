@@ -1,10 +1,8 @@
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 
+#include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/SideWorker.h"
-#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/BufferUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
@@ -44,8 +42,8 @@ public:
         if (mBlockSize < 1) return;
         for (Block& block : mBlocks) {
             // Room for floats, which no sample type exceeds.
-            BufferUtils::CreateFloatBuffers(mBlockSize, static_cast<std::int32_t>(ioOperation.mPeaks.size()),
-                                            block.buffers);
+            BufferUtils::CreateFloatBuffers(
+                mBlockSize, static_cast<std::int32_t>(ioOperation.mResult->GetChannelCount()), block.buffers);
             BufferUtils::GetRawVoidBuffers(block.buffers, block.channels);
         }
         if (mType != zodedezezuriz::kAudioSampleType_Float32) mFloats.resize(static_cast<std::size_t>(mBlockSize));
@@ -137,13 +135,13 @@ private:
                 ConvertBufferToFloats(inChannels[i], mFloats.data(), inCount, mType);
                 samples = mFloats.data();
             }
-            mOperation.mPeaks[i]->AddAudioData(inStart, inCount, samples);
+            mOperation.mResult->GetPeakChannels()[i]->AddAudioData(inStart, inCount, samples);
         }
     }
 
     void Write(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels) {
         VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Write Channels");
-        if (inCount > 0 && !mOperation.mFile->WriteChannelsNative(inStart, inCount, inChannels, 0, 0))
+        if (inCount > 0 && !mOperation.mResult->GetFile()->WriteChannelsNative(inStart, inCount, inChannels, 0, 0))
             throw AsyncOperationException(CreateTempFileWriteError());
     }
 
@@ -172,11 +170,10 @@ ConformOperation::~ConformOperation() = default;
 void ConformOperation::Process() {
     VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
     const float firstPercent = WaitForMedia();
-    mFile = afs::AudioFileSystem::AudioFileCreate(mReader->GetFormat());
-    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
-    mPeaks = pk::CreatePeakChannels(mReader->GetFormat().GetChannelCount(), 0);
+    mResult = std::make_unique<RenderedAudio>(mReader->GetFormat());
+    if (!mResult->GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
     Copy(*this, firstPercent).Run();
-    if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
+    mResult->Flush();
     mReader->CloseAudio();
     if (!mEndedEarly) return;
     vidavad::UTF16String text;
@@ -205,12 +202,7 @@ void ConformOperation::GetCompletionText(vidavad::UTF16String& outText) const {
 }
 
 void ConformOperation::GetAudioData(AudioSelection& outSelection) const {
-    outSelection.clear();
-    const std::int64_t frames = mFile ? mFile->GetSampleCount() : 0;
-    if (frames < 1) return;
-    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, frames, 0, mFile);
-    outSelection = AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mFile->GetFormat());
-    ApplyChannelLayoutToSelection(outSelection, mFile->GetFormat().GetChannelLayout());
+    outSelection = mResult ? mResult->GetSelection() : AudioSelection();
 }
 
 }  // namespace vtb

@@ -1,20 +1,17 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
-#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
-#include <vector>
+#include <memory>
 
 namespace vtb {
 
-namespace afs {
-class VirtualAudioFile;
-}
 class MediaReader;
+class RenderedAudio;
 
 /// Opens a media file for editing: copies its audio into a temporary file, in the sample type of the media, and makes
 /// the overview on the way. Cancelled, it still hands out what it had by then.
@@ -38,8 +35,7 @@ private:
     float WaitForMedia();
 
     const boost::intrusive_ptr<MediaReader> mReader;
-    boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
-    std::vector<pk::PeakChannel::Ptr> mPeaks;
+    std::unique_ptr<RenderedAudio> mResult;  ///< null before the format is known
     std::atomic<bool> mEndedEarly{false};
 };
 

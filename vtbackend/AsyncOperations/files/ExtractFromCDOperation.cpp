@@ -1,10 +1,6 @@
 #include "vtbackend/AsyncOperations/files/ExtractFromCDOperation.h"
 
-#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -18,11 +14,11 @@ namespace {
 
 constexpr std::uint32_t kSectorsPerRead = 27;
 
-boost::intrusive_ptr<afs::VirtualAudioFile> CreateFile() {
+zodedezezuriz::AudioFormat GetFormatOfDisc() {
     auto format =
         zodedezezuriz::AudioFormat::CreateAudioFormat(zodedezezuriz::CreateStereoChannelLayout(), cd::kSampleRate);
     format.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
-    return afs::AudioFileSystem::AudioFileCreate(format);
+    return format;
 }
 
 }  // namespace
@@ -34,8 +30,7 @@ ExtractFromCDOperation::ExtractFromCDOperation(const vidavad::UTF16String& inPro
       mDevice(std::move(inDevice)),
       mFirstSector(mDevice->GetTrackSectorStart(inTrack)),
       mSectorCount(mDevice->GetTrackSectorLength(inTrack)),
-      mFile(CreateFile()),
-      mPeaks(pk::CreatePeakChannels(cd::kChannels, 0)),
+      mResult(GetFormatOfDisc()),
       mChannels(cd::kChannels, std::vector<float>(kSectorsPerRead * cd::kFramesPerSector)) {}
 
 ExtractFromCDOperation::~ExtractFromCDOperation() = default;
@@ -51,9 +46,9 @@ std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
 }
 
 void ExtractFromCDOperation::Process() {
-    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+    if (!mResult.GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
     const bool isWhole = ReadTrack();
-    if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
+    mResult.Flush();
     if (isWhole) return;
     AsyncOperationError warning;
     warning.AddWarning(
@@ -78,18 +73,11 @@ void ExtractFromCDOperation::WriteSectors(const std::uint8_t* inBytes, std::int6
     const std::vector<float*> channels = {mChannels[0].data(), mChannels[1].data()};
     afs::DeInterleave16Bit(const_cast<std::uint8_t*>(inBytes), channels, static_cast<std::uint64_t>(inFrames), 0,
                            channels.size(), 0, false);
-    for (std::size_t i = 0; i < channels.size(); ++i) mPeaks[i]->AddAudioData(inPosition, inFrames, channels[i]);
-    if (!mFile->WriteChannels(inPosition, inFrames, channels, 0, 0))
-        throw AsyncOperationException(CreateTempFileWriteError());
+    mResult.Write(inPosition, inFrames, channels.data());
 }
 
 void ExtractFromCDOperation::GetAudioData(AudioSelection& outSelection) const {
-    outSelection.clear();
-    const std::int64_t frames = mFile ? mFile->GetSampleCount() : 0;
-    if (!frames) return;
-    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, frames, 0, mFile);
-    outSelection = AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mFile->GetFormat());
-    ApplyChannelLayoutToSelection(outSelection, zodedezezuriz::CreateStereoChannelLayout());
+    outSelection = mResult.GetSelection();
 }
 
 }  // namespace vtb

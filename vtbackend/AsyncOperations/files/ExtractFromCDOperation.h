@@ -1,7 +1,7 @@
 #pragma once
 
+#include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
-#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -12,9 +12,6 @@
 
 namespace vtb {
 
-namespace afs {
-class VirtualAudioFile;
-}
 class CDDevice;
 
 /// Reads a track of an audio disc into a temporary file of its own. Cancelled, it ends as completed with what was read
@@ -41,8 +38,7 @@ private:
     std::atomic<bool> mIsCanceled{false};
     const boost::intrusive_ptr<CDDevice> mDevice;
     const std::uint32_t mFirstSector, mSectorCount;
-    const boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
-    const std::vector<pk::PeakChannel::Ptr> mPeaks;
+    RenderedAudio mResult;
     std::vector<std::vector<float>> mChannels;
 };
 

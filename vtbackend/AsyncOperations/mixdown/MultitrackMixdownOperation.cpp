@@ -2,9 +2,7 @@
 
 #include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
 #include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
-#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
@@ -13,6 +11,15 @@
 namespace vtb {
 
 using zodedezezuriz::AudioFormat;
+
+namespace {
+
+AudioFormat WithFloats(AudioFormat inFormat) {
+    inFormat.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
+    return inFormat;
+}
+
+}  // namespace
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                                        const vidavad::UTF16String& inGeneralDescription,
@@ -24,9 +31,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mStart(inStart),
       mLength(inLength),
       mTail(inTail),
-      mFormat(mDocument->GetAudioFormat()) {
-    CommonInit();
-}
+      mResult(WithFloats(mDocument->GetAudioFormat()), inStart) {}
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                                        const vidavad::UTF16String& inGeneralDescription,
@@ -39,18 +44,9 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mStart(inStart),
       mLength(inLength),
       mTail(inTail),
-      mFormat(inOutputFormat) {
-    CommonInit();
-}
+      mResult(WithFloats(inOutputFormat), inStart) {}
 
 MultitrackMixdownOperation::~MultitrackMixdownOperation() = default;
-
-void MultitrackMixdownOperation::CommonInit() {
-    AudioFormat format = mFormat;
-    format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
-    mOutputFile = afs::AudioFileSystem::AudioFileCreate(format);
-    mPeaks = pk::CreatePeakChannels(format.GetChannelCount(), mStart);
-}
 
 void MultitrackMixdownOperation::ReleaseSnapshot() {
     mRenderer.reset();
@@ -59,9 +55,9 @@ void MultitrackMixdownOperation::ReleaseSnapshot() {
 
 void MultitrackMixdownOperation::Process() {
     if (mLength < 1) return;
-    RefuseOtherSampleRate(*mDocument, mFormat);
+    if (!mResult.GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
+    RefuseOtherSampleRate(*mDocument, mResult.GetFormat());
     RefuseMissingSound(*mDocument);
-    if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     const std::int64_t tail = mTail ? kLongestTailInSeconds * mDocument->GetSampleRate() : 0;
     const RendererRun run = {.start = mStart,
                              .length = mLength,
@@ -69,31 +65,21 @@ void MultitrackMixdownOperation::Process() {
                              .pause = kLongestPauseInSeconds * mDocument->GetSampleRate(),
                              .largestBlock = perf::GetSequenceRendererBlockSize(),
                              .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                             .channels = GetFirstChannels(mFormat.GetChannelCount())};
-    if (!mCancelRequested) RunRenderer(*mRenderer, run, [this](auto... inBlock) { WriteBlock(inBlock...); });
-    if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
-}
-
-void MultitrackMixdownOperation::WriteBlock(std::int64_t inPosition, std::int64_t inCount,
-                                            const std::vector<float*>& inChannels) {
-    for (std::size_t c = 0; c < mPeaks.size(); ++c)
-        mPeaks[c]->AddAudioData(mStart + inPosition, inCount, inChannels[c]);
-    WriteToFile(*mOutputFile, inPosition, inCount, inChannels, afs::kChannelIO_WriteThrough);
+                             .channels = GetFirstChannels(mResult.GetChannelCount())};
+    const auto write = [this](std::int64_t inDone, std::int64_t inCount, const std::vector<float*>& inChannels) {
+        mResult.Write(inDone, inCount, inChannels.data(), afs::kChannelIO_WriteThrough);
+    };
+    if (!mCancelRequested) RunRenderer(*mRenderer, run, write);
+    mResult.Flush();
 }
 
 void MultitrackMixdownOperation::GetAudioData(AudioSelection& outSelection) const {
-    GetAudioData(mStart, mOutputFile ? mOutputFile->GetSampleCount() : 0, outSelection);
+    outSelection = mResult.GetSelection();
 }
 
 void MultitrackMixdownOperation::GetAudioData(std::int64_t inPosition, std::int64_t inLength,
                                               AudioSelection& outSelection) const {
-    outSelection.clear();
-    if (inLength < 1 || !mOutputFile) return;
-    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(inPosition, inPosition + inLength,
-                                                                             inPosition - mStart, mOutputFile);
-    outSelection =
-        AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mOutputFile->GetFormat());
-    ApplyChannelLayoutToSelection(outSelection, mFormat.GetChannelLayout());
+    outSelection = mResult.GetSelection(inPosition, inLength);
 }
 
 }  // namespace vtb

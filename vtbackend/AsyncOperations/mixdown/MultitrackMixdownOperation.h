@@ -1,21 +1,16 @@
 #pragma once
 
+#include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
-#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
-#include <vector>
 
 namespace vtb {
-
-namespace afs {
-class VirtualAudioFile;
-}
 
 /// Mixes a range of a multitrack document down, as it is heard at the port of the master track. The result lies in a
 /// file of its own, with its peaks; GetAudioData hands it out when the operation has ended.
@@ -47,16 +42,11 @@ protected:
     void Process() override;
 
 private:
-    void CommonInit();
-    void WriteBlock(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
-
     DocumentPtr mDocument;                      ///< until it is over, as the next
     MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const std::int64_t mStart, mLength;
     const bool mTail;
-    const zodedezezuriz::AudioFormat mFormat;
-    boost::intrusive_ptr<afs::VirtualAudioFile> mOutputFile;  ///< floats
-    std::vector<pk::PeakChannel::Ptr> mPeaks;
+    RenderedAudio mResult;  ///< floats
 };
 
 }  // namespace vtb

@@ -38,7 +38,9 @@ AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16S
       mStart(inStart),
       mLength(inLength),
       mFinalLength(inLength),
-      mResult(GetChannelLayoutFromChannelGroup(mChannels), GetSampleRate(mDocument, mChannels), inStart) {}
+      mResult(zodedezezuriz::AudioFormat::CreateAudioFormat(GetChannelLayoutFromChannelGroup(mChannels),
+                                                            GetSampleRate(mDocument, mChannels)),
+              inStart) {}
 
 AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16String& inProgressDescription,
                                                            const vidavad::UTF16String& inGeneralDescription,

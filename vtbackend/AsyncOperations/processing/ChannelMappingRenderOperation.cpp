@@ -5,7 +5,6 @@
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 namespace vtb {
@@ -41,8 +40,8 @@ void ChannelMappingRenderOperation::ReleaseSnapshot() {
 }
 
 void ChannelMappingRenderOperation::Initialize() {
-    mResult = std::make_unique<RenderedAudio>(GetChannelLayoutFromChannelGroup(mTargetChannels),
-                                              mDocument->GetSampleRate(), 0);
+    mResult = std::make_unique<RenderedAudio>(zodedezezuriz::AudioFormat::CreateAudioFormat(
+        GetChannelLayoutFromChannelGroup(mTargetChannels), mDocument->GetSampleRate()));
     mRenderer = AudioSourceSequenceRenderer::CreateForSnapshot(mDocument, mResult->GetFormat(), nullptr);
 }
 
@@ -52,8 +51,7 @@ void ChannelMappingRenderOperation::Process() {
     RendererRun run;
     run.length = mDocument->GetDuration();
     run.largestBlock = std::min(kLargestBlock, perf::GetSequenceRendererBlockSize());
-    run.channels.resize(mResult->GetChannelCount());
-    std::iota(run.channels.begin(), run.channels.end(), std::size_t{0});
+    run.channels = GetFirstChannels(mResult->GetChannelCount());
     RunRenderer(*mRenderer, run, *mResult);
     mResult->Flush();
 }

@@ -7,12 +7,11 @@
 
 namespace vtb {
 
-RenderedAudio::RenderedAudio(const zodedezezuriz::AudioChannelLayout& inLayout, std::int32_t inSampleRate,
-                             std::int64_t inStart)
-    : mFile(afs::AudioFileSystem::AudioFileCreateNormal(inSampleRate, inLayout)),
-      mPeaks(pk::CreatePeakChannels(inLayout.size(), inStart)),
+RenderedAudio::RenderedAudio(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inStart)
+    : mFile(afs::AudioFileSystem::AudioFileCreate(inFormat)),
+      mPeaks(pk::CreatePeakChannels(inFormat.GetChannelCount(), inStart)),
       mStart(inStart),
-      mChannels(inLayout.size()) {}
+      mChannels(inFormat.GetChannelCount()) {}
 
 RenderedAudio::~RenderedAudio() = default;
 
@@ -29,18 +28,20 @@ void RenderedAudio::SetStart(std::int64_t inStart) {
     for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->SetStartOffset(inStart);
 }
 
-void RenderedAudio::Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+void RenderedAudio::Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
+                          std::uint32_t inFlags) {
     WritePeaks(inPosition, inCount, inChannels);
-    WriteSamples(inPosition, inCount, inChannels);
+    WriteSamples(inPosition, inCount, inChannels, inFlags);
 }
 
 void RenderedAudio::WritePeaks(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels) {
     for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->AddAudioData(mStart + inPosition, inCount, *inChannels++);
 }
 
-void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
+                                 std::uint32_t inFlags) {
     mChannels.assign(inChannels, inChannels + mPeaks.size());
-    if (!mFile || !mFile->WriteChannels(inPosition, inCount, mChannels, 0, 0))
+    if (!mFile || !mFile->WriteChannels(inPosition, inCount, mChannels, inFlags, 0))
         throw AsyncOperationException(CreateTempFileWriteError());
 }
 
@@ -49,10 +50,15 @@ void RenderedAudio::Flush() {
 }
 
 AudioSelection RenderedAudio::GetSelection() const {
-    const std::int64_t count = GetFrameCount();
-    if (count < 1) return {};
+    return GetSelection(mStart, GetFrameCount());
+}
+
+AudioSelection RenderedAudio::GetSelection(std::int64_t inPosition, std::int64_t inCount) const {
+    if (!mFile || inCount < 1) return {};
     return AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
-        AudioSourceBlock::CreateBlocksFromMultiChannelSource(mStart, mStart + count, 0, mFile), mPeaks, GetFormat());
+        AudioSourceBlock::CreateBlocksFromMultiChannelSource(inPosition, inPosition + inCount, inPosition - mStart,
+                                                             mFile),
+        mPeaks, GetFormat());
 }
 
 }  // namespace vtb

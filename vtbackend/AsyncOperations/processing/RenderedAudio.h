@@ -15,14 +15,14 @@ namespace afs {
 class VirtualAudioFile;
 }
 
-/// The new audio of an operation: a temporary file of floats, and the overview of each of its channels.
+/// The new audio of an operation: a temporary file, and the overview of each of its channels.
 ///
 /// Written by one thread of the operation at a time, and read when that has ended. What cannot be stored ends the
 /// operation by an AsyncOperationException.
 class RenderedAudio {
 public:
     /// The first frame of the file stands for position inStart of the document.
-    RenderedAudio(const zodedezezuriz::AudioChannelLayout& inLayout, std::int32_t inSampleRate, std::int64_t inStart);
+    explicit RenderedAudio(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inStart = 0);
     ~RenderedAudio();
     RenderedAudio(const RenderedAudio&) = delete;
     RenderedAudio& operator=(const RenderedAudio&) = delete;
@@ -34,15 +34,18 @@ public:
     std::int64_t GetFrameCount() const;
     void SetStart(std::int64_t inStart);
 
-    // One buffer a channel; positions are those of the file.
-    void Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
+    // One buffer a channel; positions are those of the file. The flags are afs::ChannelIOFlags.
+    void Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels, std::uint32_t inFlags = 0);
     void WritePeaks(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels);
-    void WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
+    void WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
+                      std::uint32_t inFlags = 0);
     /// Brings everything written so far to the disk.
     void Flush();
 
     /// All of it, keyed 0, 1, 2 and so on. Empty without a frame.
     AudioSelection GetSelection() const;
+    /// A part of it, by its position in the document.
+    AudioSelection GetSelection(std::int64_t inPosition, std::int64_t inCount) const;
 
 private:
     const boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
