@@ -214,6 +214,25 @@ void AudioSequencePlaybackStream::UpdateAutomation(std::int64_t inPosition) {
 }
 void AudioSequencePlaybackStream::BroadcastEndTimeChanged() {}
 
+bool AudioSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
+    return mSequenceRenderer->GetMeterValues(inPosition, outValues, inCount);
+}
+float AudioSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
+    return mSequenceRenderer->GetPhaseMeterValue(inPosition);
+}
+void AudioSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+    mSequenceRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+}
+void AudioSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
+    mSequenceRenderer->SetPhaseMeterOn(inOn);
+}
+FrequencyAnalysisComponent* AudioSequencePlaybackStream::GetFrequencyAnalysisComponent() {
+    return mSequenceRenderer->GetFrequencyAnalysisComponent();
+}
+PhaseScopeAnalysisComponent* AudioSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
+    return mSequenceRenderer->GetPhaseScopeAnalysisComponent();
+}
+
 void AudioSequencePlaybackStream::PostFunction(boost::function<void()> inFunction) {
     mSequenceRenderer->ResetMetersForNextRenderCall(GetSpeed());
     Playable::PostFunction(std::move(inFunction));

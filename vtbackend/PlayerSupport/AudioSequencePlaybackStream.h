@@ -56,15 +56,15 @@ public:
     void BroadcastEndTimeChanged() override;  // nobody is told
     zedevirav::PlayListData GetPlayList() const override;
 
-    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override = 0;
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
     virtual void PostFunction(boost::function<void()> inFunction);
     virtual void SetInputOnly(bool inOnly);
     virtual bool IsInputOnly() const;
-    virtual float GetPhaseMeterValue(std::int64_t inPosition) = 0;
-    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) = 0;
-    virtual void SetPhaseMeterOn(bool inOn) = 0;
-    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() = 0;
-    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() = 0;
+    virtual float GetPhaseMeterValue(std::int64_t inPosition);
+    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond);
+    virtual void SetPhaseMeterOn(bool inOn);
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
     virtual bool HasSignificantDelay() const;
     virtual void RemoveComponents();
     virtual void ReAddComponents();

@@ -187,25 +187,4 @@ void AudioSourceSequencePlaybackStream::OnSingleAudioComponentChanged(const Comp
     }
 }
 
-// ---- Meters
-
-bool AudioSourceSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
-    return mRenderer->GetMeterValues(inPosition, outValues, inCount);
-}
-float AudioSourceSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
-    return mRenderer->GetPhaseMeterValue(inPosition);
-}
-void AudioSourceSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
-    mRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
-}
-void AudioSourceSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
-    mRenderer->SetPhaseMeterOn(inOn);
-}
-FrequencyAnalysisComponent* AudioSourceSequencePlaybackStream::GetFrequencyAnalysisComponent() {
-    return mRenderer->GetFrequencyAnalysisComponent();
-}
-PhaseScopeAnalysisComponent* AudioSourceSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
-    return mRenderer->GetPhaseScopeAnalysisComponent();
-}
-
 }  // namespace vtb

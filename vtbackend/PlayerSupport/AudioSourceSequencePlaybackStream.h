@@ -50,12 +50,6 @@ public:
     void SetInputMonitoring(bool inMonitoring) override;
     void SetSelection(std::int64_t inStart, std::int64_t inEnd) override;
     std::int64_t GetDuration() const override;
-    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
-    float GetPhaseMeterValue(std::int64_t inPosition) override;
-    void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) override;
-    void SetPhaseMeterOn(bool inOn) override;
-    FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() override;
-    PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() override;
 
     // Recording
     /// The next recording goes into a new WAVE file. One that is under way stays in its own.

@@ -160,26 +160,6 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
     return hasData;
 }
 
-// ---- Meters
-
-bool MultitrackSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
-    return mRenderer->GetMeterValues(inPosition, outValues, inCount);
-}
-float MultitrackSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
-    return mRenderer->GetPhaseMeterValue(inPosition);
-}
-void MultitrackSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
-    mRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
-}
-void MultitrackSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
-    mRenderer->SetPhaseMeterOn(inOn);
-}
-FrequencyAnalysisComponent* MultitrackSequencePlaybackStream::GetFrequencyAnalysisComponent() {
-    return mRenderer->GetFrequencyAnalysisComponent();
-}
-PhaseScopeAnalysisComponent* MultitrackSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
-    return mRenderer->GetPhaseScopeAnalysisComponent();
-}
 bool MultitrackSequencePlaybackStream::GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition,
                                                            float* outValues, std::int32_t inCount) {
     return mDocument->GetTrackMeterValues(inTrackID, inPosition, outValues, inCount);

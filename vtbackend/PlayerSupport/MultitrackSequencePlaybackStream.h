@@ -50,12 +50,6 @@ public:
     /// While the content is looped, its length; else the document's.
     std::int64_t GetDuration() const override;
 
-    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
-    float GetPhaseMeterValue(std::int64_t inPosition) override;
-    void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) override;
-    void SetPhaseMeterOn(bool inOn) override;
-    FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() override;
-    PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() override;
     virtual bool GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition, float* outValues,
                                      std::int32_t inCount);
 

@@ -12,6 +12,8 @@
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
 
 #include <algorithm>
 #include <cmath>
@@ -218,6 +220,28 @@ void AudioSequenceRenderer::SetMeters(boost::intrusive_ptr<AudioLevelMeterCompon
     mLevelMeter = std::move(inLevel);
     mPhaseMeter = std::move(inPhase);
 }
+void AudioSequenceRenderer::CreateAnalysisComponents(const zodedezezuriz::AudioFormat& inFormat) {
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(inFormat);
+    mPhaseScope = new PhaseScopeAnalysisComponent(inFormat);
+}
+void AudioSequenceRenderer::TakeMetersOf(const AudioSequenceRenderer& inOther,
+                                         const zodedezezuriz::AudioFormat& inFormat) {
+    SetMeters(inOther.mLevelMeter, inOther.mPhaseMeter);
+    mFrequencyAnalysis = inOther.mFrequencyAnalysis;
+    mPhaseScope = inOther.mPhaseScope;
+    for (const AudioComponent::Ptr& meter : GetMeters()) meter->SetAudioFormat(inFormat);
+}
+AudioRenderTrack::ComponentList AudioSequenceRenderer::GetMeters() const {
+    AudioRenderTrack::ComponentList meters = {mLevelMeter, mPhaseMeter, mFrequencyAnalysis, mPhaseScope};
+    meters.remove(nullptr);
+    return meters;
+}
+FrequencyAnalysisComponent* AudioSequenceRenderer::GetFrequencyAnalysisComponent() const {
+    return mFrequencyAnalysis.get();
+}
+PhaseScopeAnalysisComponent* AudioSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
+    return mPhaseScope.get();
+}
 bool AudioSequenceRenderer::GetMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) {
     return mLevelMeter && mLevelMeter->GetMeterValues(inPosition, outValues, inCount);
 }
@@ -239,6 +263,8 @@ void AudioSequenceRenderer::ResetMeter(float inSpeed) {
     };
     reset(mLevelMeter);
     reset(mPhaseMeter);
+    if (mFrequencyAnalysis) mFrequencyAnalysis->SetSpeed(inSpeed);
+    if (mPhaseScope) mPhaseScope->SetSpeed(inSpeed);
     mMeterResetPending = false;
 }
 

@@ -27,6 +27,8 @@ class AudioComponentGroup;
 class AudioLevelMeterComponent;
 class AudioPhaseMeterComponent;
 class AudioSequence;
+class FrequencyAnalysisComponent;
+class PhaseScopeAnalysisComponent;
 
 /// Renders a document, whichever kind it is: starts and stops its render graph, and hands out one block at a time.
 ///
@@ -98,11 +100,13 @@ public:
     virtual void UpdateAutomation(std::int64_t inPosition);
     virtual void ResetMeter(float inSpeed);
 
-    // Meters; none in an offline renderer
+    // Meters; level and phase are not measured in an offline renderer
     bool GetMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount);
     float GetPhaseMeterValue(std::int64_t inPosition);
     void SetPhaseMeterOn(bool inOn);
     void SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond);
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
     /// The meters start over with the next block.
     void ResetMetersForNextRenderCall(float inSpeed);
 
@@ -155,6 +159,10 @@ protected:
     /// For the tracks of that many channels, and blocks of the length that the application has set.
     void CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate);
     void CreateMeterComp(const zodedezezuriz::AudioFormat& inFormat);
+    void CreateAnalysisComponents(const zodedezezuriz::AudioFormat& inFormat);
+    void TakeMetersOf(const AudioSequenceRenderer& inOther, const zodedezezuriz::AudioFormat& inFormat);
+    /// Those that there are, as they follow one another in the master track.
+    AudioRenderTrack::ComponentList GetMeters() const;
     /// From the next block on the track hears and records another input.
     void PostInputPort(AudioRenderTrack& ioTrack, std::int32_t inPortID);
     void FillInitialDelay();
@@ -179,6 +187,8 @@ private:
     const boost::intrusive_ptr<RenderingContext> mContext;
     boost::intrusive_ptr<AudioLevelMeterComponent> mLevelMeter;
     boost::intrusive_ptr<AudioPhaseMeterComponent> mPhaseMeter;
+    boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
+    boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     AudioTrackGroupRenderer::Ptr mTrackGroupRenderer;  ///< null without a document
     boost::signals2::scoped_connection mLatencyConnection;
     boost::intrusive_ptr<AudioTrackGroupRenderer::FadeMessage> mFadeMessage;

@@ -77,10 +77,12 @@ AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument,
     if (!mDocument) return;
     CreateOutputBuffer(std::max(mDocument->GetChannelCount(), mOutputFormat.GetChannelCount()),
                        mDocument->GetSampleRate());
-    if (inBefore)
-        TakeMetersOf(*inBefore);
-    else
-        CreateMeters();
+    if (inBefore) {
+        TakeMetersOf(*inBefore, mOutputFormat);
+    } else {
+        if (IsPlayback()) CreateMeterComp(mOutputFormat);
+        CreateAnalysisComponents(mOutputFormat);
+    }
     BuildGraph(inWriter);
     ConnectDocument();
 }
@@ -93,29 +95,8 @@ AudioSourceSequenceRenderer::~AudioSourceSequenceRenderer() {
 boost::intrusive_ptr<AudioSequence> AudioSourceSequenceRenderer::GetSequence() const {
     return mDocument;
 }
-FrequencyAnalysisComponent* AudioSourceSequenceRenderer::GetFrequencyAnalysisComponent() const {
-    return mFrequencyAnalysis.get();
-}
-PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
-    return mPhaseScope.get();
-}
 
 // ---- The graph
-
-void AudioSourceSequenceRenderer::CreateMeters() {
-    if (IsPlayback()) CreateMeterComp(mOutputFormat);
-    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
-    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
-}
-
-void AudioSourceSequenceRenderer::TakeMetersOf(const AudioSourceSequenceRenderer& inOther) {
-    SetMeters(inOther.GetLevelMeter(), inOther.GetPhaseMeter());
-    mFrequencyAnalysis = inOther.mFrequencyAnalysis;
-    mPhaseScope = inOther.mPhaseScope;
-    for (const ComponentPtr& component :
-         ComponentList{GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope})
-        component->SetAudioFormat(mOutputFormat);
-}
 
 void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
@@ -165,8 +146,8 @@ void AudioSourceSequenceRenderer::CreateTracks(const AudioFormat& inFormat, Audi
 void AudioSourceSequenceRenderer::BuildMasterChain() {
     const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
     masterOutput->SetOutputFormat(mOutputFormat);
-    ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
-    masterChain.remove(nullptr);
+    ComponentList masterChain = GetMeters();
+    masterChain.push_back(masterOutput);
     SetChain(mMasterTrack, masterChain);
     SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, lumaudiodevice::kDefaultPort);
 }
@@ -227,7 +208,8 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, cons
 void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
                                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
                                               bool inDeviceFadeOut) {
-    const bool isTapped = mFrequencyAnalysis->IsCollecting() || mPhaseScope->IsCollecting();
+    const bool isTapped =
+        GetFrequencyAnalysisComponent()->IsCollecting() || GetPhaseScopeAnalysisComponent()->IsCollecting();
     if (!mChangesNothing || !outBuffer || inReverse || isTapped)
         return AudioSequenceRenderer::RenderBlock(inPosition, inCount, outBuffer, inOutputPort, inReverse,
                                                   inDeviceFadeIn, inDeviceFadeOut);
@@ -239,12 +221,6 @@ void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int6
 void AudioSourceSequenceRenderer::TerminateRendering() {
     const std::lock_guard lock(mComponentsLock);
     mIsOfflineRun = false;
-}
-
-void AudioSourceSequenceRenderer::ResetMeter(float inSpeed) {
-    AudioSequenceRenderer::ResetMeter(inSpeed);
-    if (mFrequencyAnalysis) mFrequencyAnalysis->SetSpeed(inSpeed);
-    if (mPhaseScope) mPhaseScope->SetSpeed(inSpeed);
 }
 
 }  // namespace vtb

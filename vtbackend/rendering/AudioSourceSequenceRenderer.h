@@ -22,8 +22,6 @@ class AudioRenderContentTrack;
 class AudioSourceReaderImpl;
 class AudioSourceSequence;
 class DocumentComponents;
-class FrequencyAnalysisComponent;
-class PhaseScopeAnalysisComponent;
 
 /// Renders a waveform document through its own components, or copies of them.
 ///
@@ -59,10 +57,7 @@ public:
     ~AudioSourceSequenceRenderer() override;
 
     void SetRecording(bool inRecording) override;
-    void ResetMeter(float inSpeed) override;
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
-    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
-    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
     /// The device port that is recorded from.
     std::int32_t GetMasterInputPortID() const;
     void SetMasterInputPortID(std::int32_t inPortID);
@@ -89,8 +84,6 @@ private:
                                 const zodedezezuriz::AudioFormat& inOutputFormat, RenderingContextID inID,
                                 ComponentPtr inMainComponent = nullptr, const Ptr& inBefore = nullptr);
 
-    void TakeMetersOf(const AudioSourceSequenceRenderer& inOther);
-    void CreateMeters();
     void BuildGraph(AudioContentWriter* inWriter);
     void CreateTracks(const zodedezezuriz::AudioFormat& inFormat, AudioContentWriter* inWriter);
     void BuildMasterChain();
@@ -119,8 +112,6 @@ private:
     AudioTrackGroupRenderer::TrackVector mChannelTracks;
     boost::intrusive_ptr<AudioSourceReaderImpl> mReader;
     boost::intrusive_ptr<AudioOutputComponent> mInputTrackOutput;
-    boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
-    boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
 
     /// Guards what follows: a worker may start a run while the document is changed.
     std::recursive_mutex mComponentsLock;

@@ -8,8 +8,6 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
-#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
-#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/MixingEngine/tracks/AudioRenderMasterTrack.h"
@@ -61,12 +59,6 @@ MultitrackSequenceRenderer::~MultitrackSequenceRenderer() {
 boost::intrusive_ptr<AudioSequence> MultitrackSequenceRenderer::GetSequence() const {
     return mSequence;
 }
-FrequencyAnalysisComponent* MultitrackSequenceRenderer::GetFrequencyAnalysisComponent() const {
-    return mFrequencyAnalysis.get();
-}
-PhaseScopeAnalysisComponent* MultitrackSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
-    return mPhaseScope.get();
-}
 
 // ---- The graph
 
@@ -115,8 +107,7 @@ bool MultitrackSequenceRenderer::IsMasterFed() const {
 void MultitrackSequenceRenderer::AddMaster(Change& ioChange) {
     const MasterTrack::Ptr master = mSequence->GetAudioTrackGroup()->GetMasterTrack();
     const AudioFormat& format = master->GetAudioFormat();
-    mFrequencyAnalysis = new FrequencyAnalysisComponent(format);
-    mPhaseScope = new PhaseScopeAnalysisComponent(format);
+    CreateAnalysisComponents(format);
     if (mOutputFormat && !IsMasterFed()) return;
 
     const AudioFormat outputFormat = mOutputFormat ? *mOutputFormat : AudioFormat(master->GetOutputFormat());
@@ -125,10 +116,10 @@ void MultitrackSequenceRenderer::AddMaster(Change& ioChange) {
     const AudioRenderTrack::Ptr node(new AudioRenderMasterTrack(format, GetRenderingContext()));
     node->SetTrackID(static_cast<std::uint32_t>(master->GetID()));
     node->SetOutputFormat(outputFormat);
-    AudioRenderTrack::ComponentList chain = {
-        master->GetEQComp(), master->GetMuteComp(), master->GetFaderComp(), master->GetOutputComp(),
-        GetLevelMeter(),     GetPhaseMeter(),       mFrequencyAnalysis,     mPhaseScope};
+    AudioRenderTrack::ComponentList chain = {master->GetEQComp(), master->GetMuteComp(), master->GetFaderComp(),
+                                             master->GetOutputComp()};
     chain.remove(nullptr);
+    chain.splice(chain.end(), GetMeters());
     ioChange.AddMessage(node->CreateChangeAudioComponentsMessage({}, chain, nullptr, false));
     ioChange.AddMessage(node->CreateSetOutputPortMessage(static_cast<std::uint32_t>(master->GetOutputPortID())));
     TrackNode& entry = mTracks[master.get()];
@@ -232,8 +223,6 @@ void MultitrackSequenceRenderer::ReinitMeters() {
 void MultitrackSequenceRenderer::ResetMeter(float inSpeed) {
     AudioSequenceRenderer::ResetMeter(inSpeed);
     GetTrackGroupRenderer()->ResetMeter(inSpeed);
-    mFrequencyAnalysis->SetSpeed(inSpeed);
-    mPhaseScope->SetSpeed(inSpeed);
 }
 
 void MultitrackSequenceRenderer::UpdateAutomation(std::int64_t inPosition) {

@@ -25,16 +25,15 @@ namespace vtb {
 
 class AudioClip;
 class AudioClipTrack;
+class AudioComponentGroup;
 class AudioOutputComponent;
 class AudioRenderContentTrack;
 class AudioSendComponent;
 class AudioTrack;
 class Clip;
 class ClipMove;
-class FrequencyAnalysisComponent;
 class MasterTrack;
 class MultitrackSequence;
-class PhaseScopeAnalysisComponent;
 struct PlacedClip;
 class RecordingStream;
 class Track;
@@ -77,8 +76,6 @@ public:
     void Reset(bool inOffline);
 
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
-    FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
-    PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
     /// Tells the clips by how much the graph reads their audio ahead.
     void UpdateTrackInitialDelayForClips();
 
@@ -212,8 +209,6 @@ private:
     std::map<const AudioTrack*, TrackNode> mTracks;
     std::unordered_map<const AudioClip*, ClipNode> mClips;  ///< those that are played
     std::uint64_t mPlacesRevision = 0;                      ///< for which their places are known
-    boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
-    boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     std::atomic<bool> mHasJumped{false};
     StreamsByTrack mRecordingStreams;  ///< as last posted
     PunchedInSignal mPunchedIn;
