@@ -88,10 +88,7 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
         if (!block) block = AddAndUse(inBlockNumber, inSourceIndex, inForWrite, inHighPriority, isNew);
         if (!block) return {};
         if (isNew && !inNoLoad && inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
-        if (isNew && inNoLoad) {
-            block->BeginReplacing();
-            return block;
-        }
+        if (isNew && inNoLoad) return block;
         const bool isFilled = isNew ? block->LoadBlockFromDisk() : block->WaitUntilFilled();
         if (isFilled) return block;
         const bool hasFailedOthers = !isNew && !block->IsComing();  // then we try for ourselves
@@ -131,7 +128,7 @@ BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t i
 /// A new block is the caller's to fill. Somebody may have brought it in while we waited for memory.
 BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inForWrite,
                                    bool inHighPriority, bool& outIsNew) {
-    Entry entry = TakeMemory(inHighPriority);
+    Entry entry = TakeMemory(inForWrite, inHighPriority);
     const Lock lock(mMutex);
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
     if (!block) {
@@ -147,7 +144,7 @@ BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t in
 }
 
 /// Memory for one more block, from the lists or from the manager; null when there is none.
-AudioFileCache::Entry AudioFileCache::TakeMemory(bool inHighPriority) {
+AudioFileCache::Entry AudioFileCache::TakeMemory(bool inForWrite, bool inHighPriority) {
     bool isFarAhead = false;  // of the disk
     {
         const Lock lock(mMutex);
@@ -157,7 +154,9 @@ AudioFileCache::Entry AudioFileCache::TakeMemory(bool inHighPriority) {
         isFarAhead = mWriteEntries.size() > 2 * mWorkingSet;
     }
     if (isFarAhead && !inHighPriority) {
-        Write(CollectDirty(Keep::kRecent));  // with what others are just writing: it waits for that
+        // With what others are just writing: it waits for that. Only one at a time changes the file.
+        using Meanwhile = CacheBlock::Meanwhile;
+        Write(CollectDirty(Keep::kRecent), inForWrite ? Meanwhile::kStays : Meanwhile::kMayChange);
         const Lock lock(mMutex);
         if (Entry entry = TakeIdleOldest(mWriteEntries)) return entry;
     }
@@ -225,14 +224,12 @@ void AudioFileCache::ForEachDrive(Uses inBlocks, const Function& inFunction) {
     }
 }
 
-/// Who writes keeps others from the file, and the end of the engine waits for them.
-bool AudioFileCache::Write(Uses inBlocks) {
-    const Patience untilTheEnd(Patience::Until::kTheEnd);
+bool AudioFileCache::Write(Uses inBlocks, CacheBlock::Meanwhile inMeanwhile) {
     bool areWritten = true;
     ForEachDrive(std::move(inBlocks), [&](Drive& ioDrive, Uses inOfDrive) {
-        areWritten &= ioDrive.Ask(Drive::kWriting, false, [blocks = std::move(inOfDrive)] {
+        areWritten &= ioDrive.Ask(Drive::kWriting, false, [blocks = std::move(inOfDrive), inMeanwhile] {
             bool isWritten = true;
-            for (const CacheBlock::Use& block : blocks) isWritten &= block->WriteBlockToDisk();
+            for (const CacheBlock::Use& block : blocks) isWritten &= block->WriteBlockToDisk(inMeanwhile);
             return isWritten;
         });
     });
@@ -240,6 +237,7 @@ bool AudioFileCache::Write(Uses inBlocks) {
 }
 
 bool AudioFileCache::FlushDirtyBlocks(const Drive* inOnly) {
+    const Patience untilTheEnd(Patience::Until::kTheEnd);
     return Write(CollectDirty(Keep::kNothing, inOnly));
 }
 

@@ -88,12 +88,12 @@ private:
     boost::intrusive_ptr<CacheBlock> FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     boost::intrusive_ptr<CacheBlock> AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
                                                bool inForWrite, bool inHighPriority, bool& outIsNew);
-    Entry TakeMemory(bool inHighPriority);
+    Entry TakeMemory(bool inForWrite, bool inHighPriority);
     Entry TakeIdleOldest(Entries& ioEntries) const VT_REQUIRES(mMutex);
     Uses CollectDirty(Keep inKeep, const Drive* inOnly = nullptr) const;
     template <class Function>
     static void ForEachDrive(Uses inBlocks, const Function& inFunction);
-    static bool Write(Uses inBlocks);
+    static bool Write(Uses inBlocks, CacheBlock::Meanwhile inMeanwhile = CacheBlock::Meanwhile::kMayChange);
     bool IsEmptyOrInUse() const;
     void TrimLists();
     static void Trim(Entries& ioEntries, std::size_t inKeep);

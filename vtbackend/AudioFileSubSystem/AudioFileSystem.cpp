@@ -114,9 +114,9 @@ bool AudioFileSystem::TerminateInstance() {
     Patience::SetEngineEnds(true);
     const Patience untilTheEnd(Patience::Until::kTheEnd);
     mIsEnding = true;
-    const auto isAny = [](const VirtualAudioFile&) { return true; };
-    for (const FilePtr& file : FindOpenFiles(isAny)) {
-        file->EndWrite(false);  // some lie in files of the user
+    const auto hasUserFile = [](const VirtualAudioFile& inFile) { return inFile.mUserFile != kNoSource; };
+    for (const FilePtr& file : FindOpenFiles(hasUserFile)) {
+        file->EndWrite(false);
         if (file->LeaveUnwrittenAudio()) mIsLeftToNextRun = true;
     }
     WaitForClosingFiles();

@@ -22,11 +22,11 @@ void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t 
 }
 
 void CacheBlock::WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount) {
-    ChangeInPlace([&](unsigned char* ioData) { std::memcpy(ioData + inOffset, inBytes, inCount); });
+    ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memcpy(outData, inBytes, inCount); });
 }
 
 void CacheBlock::FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount) {
-    ChangeInPlace([&](unsigned char* ioData) { std::memset(ioData + inOffset, inValue, inCount); });
+    ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memset(outData, inValue, inCount); });
 }
 
 void CacheBlock::ZeroData(std::uint32_t inOffset, std::uint32_t inCount) {
@@ -73,12 +73,14 @@ bool CacheBlock::Load() {
     return isLoaded;
 }
 
-void CacheBlock::BeginReplacing() {
-    std::memset(mData.get(), 0, mSize);
+void CacheBlock::EndReplacing() {
+    if (IsComing()) FillData(0, 0, mSize);
 }
 
-void CacheBlock::EndReplacing() {
-    if (mContent == Content::kComing) EndFilling(Content::kThere);
+/// What was there before is another file's.
+void CacheBlock::ZeroAllBut(std::uint32_t inOffset, std::uint32_t inCount) {
+    std::memset(mData.get(), 0, inOffset);
+    std::memset(mData.get() + inOffset + inCount, 0, mSize - inOffset - inCount);
 }
 
 void CacheBlock::EndFilling(Content inContent) {
@@ -95,11 +97,12 @@ bool CacheBlock::WaitUntilFilled() const {
     return mContent == Content::kThere;
 }
 
-bool CacheBlock::WriteBlockToDisk() {
-    return mSource && mSource->GetDrive()->Ask(Drive::kWriting, false, [use = Use(this)] { return use->Write(); });
+bool CacheBlock::WriteBlockToDisk(Meanwhile inMeanwhile) {
+    return mSource && mSource->GetDrive()->Ask(Drive::kWriting, false,
+                                               [use = Use(this), inMeanwhile] { return use->Write(inMeanwhile); });
 }
 
-bool CacheBlock::Write() {
+bool CacheBlock::Write(Meanwhile inMeanwhile) {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::WriteBlockToDisk");
     const std::lock_guard write(mWriteMutex);
     std::uint32_t change = mUnwrittenChange;  // before the bytes are copied: what comes later is written again
@@ -108,9 +111,10 @@ bool CacheBlock::Write() {
     ++CacheManager::GetInstance().GetCounterForNumWrites();
     bool isWritten = false;
     try {
-        // A copy, so that nobody who works on the block waits for the disk. Without memory for it they do: writing is
+        // A copy, so that nobody who changes the block waits for the disk. Without memory for it they do: writing is
         // what gives memory back.
-        const std::unique_ptr<unsigned char[]> copy(new (std::nothrow) unsigned char[mSize]);
+        std::unique_ptr<unsigned char[]> copy;
+        if (inMeanwhile == Meanwhile::kMayChange) copy.reset(new (std::nothrow) unsigned char[mSize]);
         std::shared_lock data(mDataMutex);
         if (copy) {
             std::memcpy(copy.get(), mData.get(), mSize);

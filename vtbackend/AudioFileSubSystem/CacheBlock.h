@@ -26,6 +26,8 @@ class AudioFileSource;
 /// it back.
 class CacheBlock : public vidavad::utility::RefCountedObject {
 public:
+    enum class Meanwhile { kMayChange, kStays };  // while it is written
+
     explicit CacheBlock(std::uint32_t inSize);
     ~CacheBlock() override;
 
@@ -40,12 +42,13 @@ public:
         const std::shared_lock lock(mDataMutex);
         inRead(mData.get());
     }
-    /// Calls inChange with the whole buffer, which nobody else touches meanwhile.
+    /// Calls inChange with the place of these bytes, which nobody else touches meanwhile.
     template <class Change>
-    void ChangeInPlace(const Change& inChange) {
+    void ChangeInPlace(std::uint32_t inOffset, std::uint32_t inCount, const Change& inChange) {
         const std::lock_guard lock(mDataMutex);
-        inChange(mData.get());
-        EndReplacing();
+        if (IsComing()) ZeroAllBut(inOffset, inCount);
+        inChange(mData.get() + inOffset);
+        if (IsComing()) EndFilling(Content::kThere);
     }
 
     std::uint32_t GetSize() const { return mSize; }
@@ -64,15 +67,14 @@ public:
                 std::uint32_t inSourceIndex);
     /// Ends the wait. False when the source did not deliver: the block then holds nothing, and is nobody's.
     bool LoadBlockFromDisk();
-    /// All of it is about to be replaced. The first change ends the wait, so that nobody reads what is there before.
-    void BeginReplacing();
-    /// For those who let go of the block without a change.
+    /// Instead of that, the first change may replace all of it, and then ends the wait. For who lets go of the block
+    /// without a change.
     void EndReplacing();
     /// False when it could not be filled, or the caller has no more patience with the drive.
     bool WaitUntilFilled() const;
     bool IsComing() const { return mContent == Content::kComing; }
     /// Clears the dirty mark only when the source took the block.
-    bool WriteBlockToDisk();
+    bool WriteBlockToDisk(Meanwhile inMeanwhile = Meanwhile::kMayChange);
     /// Its bytes live elsewhere, or are of no use any more. True when nobody writes them by now.
     bool Forget();
     const boost::intrusive_ptr<AudioFileSource>& GetSource() const { return mSource; }  // while it is used
@@ -104,7 +106,8 @@ private:
 
     void EndFilling(Content inContent);
     bool Load();
-    bool Write();
+    bool Write(Meanwhile inMeanwhile);
+    void ZeroAllBut(std::uint32_t inOffset, std::uint32_t inCount);
 
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;

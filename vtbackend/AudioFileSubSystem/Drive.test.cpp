@@ -47,6 +47,15 @@ protected:
         return file ? CountRight(file) : -1;
     }
 
+    void EndWhileItIsChanged(const FilePtr& inFile, const Drive::Ptr& inDrive) {
+        mDrive.Sleep();
+        std::thread operation([&] { Write(inFile, 100, 10); });
+        while (!inDrive->IsSilent(Drive::kReading)) std::this_thread::yield();
+        EXPECT_TRUE(AudioFileSystem::Terminate());
+        mDrive.Wake();
+        operation.join();
+    }
+
     const test::Patience mPatience{std::chrono::milliseconds(200)};
     test::AudioStore mStore;
     test::TestDrive mDrive;
@@ -96,6 +105,15 @@ TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsLoseNothing) {
     EXPECT_EQ(CountRight(take), kFrames);
 }
 
+/// Whoever changes a part of a block reads the rest first.
+TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsKeepNobodyWhoChangesAFile) {
+    const FilePtr song = Record(mDrive / "song.wav");
+    ASSERT_TRUE(Write(song));
+    song->EndWrite(true);
+    song->GetAudioFileCache()->ReleaseAllBlocks(false);
+    EndWhileItIsChanged(song, Drive::Of(mDrive / "song.wav"));
+}
+
 TEST_F(DriveThreads, ThatSleepWhenTheEngineStartsAreLeftOut) {
     AudioFileSystem::Terminate();
     AudioFileSystem::Initialize();
@@ -117,6 +135,13 @@ protected:
     }
     const test::TestVolume mVolume{mDrive.GetFolder().u16string()};
 };
+
+TEST_F(FirstFolderThreads, OnADriveThatSleepsWhenTheEngineEndsKeepsNobodyEither) {
+    const FilePtr render = Create();
+    ASSERT_TRUE(Write(render));
+    render->GetAudioFileCache()->ReleaseAllBlocks(false);
+    EndWhileItIsChanged(render, Drive::OfTempFolder(1));
+}
 
 TEST_F(FirstFolderThreads, OnASleepingDriveIsNotWaitedForByWhatIsNew) {
     const FilePtr before = Create();

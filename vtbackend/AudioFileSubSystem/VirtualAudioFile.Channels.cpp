@@ -139,7 +139,7 @@ bool VirtualAudioFile::WriteChannels(std::int64_t inStartFrame, std::int64_t inF
                                      const std::vector<float*>& inBuffers, std::uint32_t inFlags,
                                      std::uint64_t inChannelIndex) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannels");
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->write);
 }
@@ -148,7 +148,7 @@ bool VirtualAudioFile::WriteChannelsNative(std::int64_t inStartFrame, std::int64
                                            const std::vector<void*>& inBuffers, std::uint32_t inFlags,
                                            std::uint64_t inChannelIndex) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannelsNative");
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->writeNative);
 }

@@ -92,7 +92,7 @@ bool VirtualAudioFile::LeaveUnwrittenAudio() {
 }
 
 bool VirtualAudioFile::MoveToTempStorage() {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     if (!MoveBlocks([this](BlockIndex i) { return mSystem->FindSourceInPlace(i) != nullptr; }).areAll) return false;
     mSystem->CloseSourceIfUnused(mUserFile.exchange(kNoSource));
     ClearFileName();

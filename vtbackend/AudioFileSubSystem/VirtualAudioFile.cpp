@@ -180,7 +180,7 @@ boost::intrusive_ptr<AudioFileCache> VirtualAudioFile::GetAudioFileCache() const
 // ---- Bytes
 
 std::uint64_t VirtualAudioFile::Seek(std::int64_t inPosition, bool) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const std::int64_t target = std::max<std::int64_t>(inPosition, 0);
     if (target > mLength) Extend(target);
     mPosition = std::min<std::int64_t>(target, mLength);
@@ -229,7 +229,7 @@ void VirtualAudioFile::FillSilence(void* outBytes, std::uint32_t inCount) const 
 std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes,
                                           bool inWriteThrough) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::SeekWrite");
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     if (inCount == 0 || !SeekForWrite(inPosition)) return 0;
     std::uint32_t done = 0;
     while (done < inCount) {
@@ -442,7 +442,7 @@ boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(co
 
 std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
                                           std::uint32_t inCount) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || block->Is(kBlock_Null)) return 0;
     const auto accessor = GetBlockForReading({false, block->sourceIndex, block->sourceBlock});
@@ -459,7 +459,7 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
     if (!accessor) return false;
     ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->ChangeInPlace([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
     (*accessor)->SetDirty(true);
     static vidavad::debug::TraceSite trace("Write File", 6);
     if (trace.Enabled())
@@ -475,7 +475,7 @@ bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t 
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
     if (!accessor) return false;
     ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->ChangeInPlace([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
     return accessor->Release();
 }
 
@@ -489,21 +489,21 @@ boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForWriting(Bl
 
 std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                            std::uint32_t inCount, bool inIsNewBlock) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
     return FillPartOfBlock(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
 }
 
 std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                                   std::uint32_t inCount, bool inIsNewBlock) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
     return FillPartOfBlockThrough(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
 }
 
 bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
                                  std::uint32_t inCount) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     const bool replacesAll = block && inOffset == 0 && inCount >= block->byteCount;
     const auto fill = [&](unsigned char* outBytes) { std::memset(outBytes, inValue, inCount); };
@@ -511,7 +511,7 @@ bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std:
 }
 
 bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || !block->Is(kBlock_Null)) return false;
     const std::vector<unsigned char> silence(mBlockSize, GetSilentByte());
@@ -519,7 +519,7 @@ bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource
 }
 
 bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || block->Is(kBlock_Free) || !block->Is(kBlock_InUse)) return false;
     if (block->Is(kBlock_Null) || !block->Is(kBlock_Committed)) return true;
@@ -579,7 +579,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 // ---- End of writing, quiet
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && mIsUserFileWritten && mUserFile != kNoSource;
     // On a drive that only sleeps, none has failed.
     if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
@@ -618,7 +618,7 @@ bool VirtualAudioFile::EndRecording() {
 bool VirtualAudioFile::FlushWrittenDataToDisk() {
     bool isWritten = mCache->FlushDirtyBlocks();
     if (!isWritten) {
-        const std::lock_guard lock(mMutex);
+        const Change change(*this);
         isWritten = WriteFailedBlocks();
     }
     mCache->ReleaseSomeBlocks(false);
@@ -653,7 +653,7 @@ std::int64_t VirtualAudioFile::GetWholeLength() const {
 }
 
 void VirtualAudioFile::Quiet() {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     if (mIsQuiet) return;
     {
         const std::lock_guard noReads(mReadLock);
@@ -667,7 +667,7 @@ void VirtualAudioFile::Quiet() {
 }
 
 void VirtualAudioFile::UnQuiet() {
-    const std::lock_guard lock(mMutex);
+    const Change change(*this);
     if (!mIsQuiet) return;
     AudioFileSystem::UnquietAudioFile(this);
     CommitBlocksWithoutWriter();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -10,6 +11,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -25,7 +27,6 @@ namespace vtb::afs {
 class AudioFileCache;
 class AudioFileSystem;
 class CacheBlockAccessor;
-class Drive;
 
 /// Flags of the channel reads and writes.
 enum ChannelIOFlags : std::uint32_t {
@@ -150,6 +151,19 @@ public:
 
 private:
     friend class AudioFileSystem;
+
+    /// Whoever changes the file, and may have to ask a drive for it. The end of the engine ends the files of the user,
+    /// and must find them free: by then nobody has one who waits for a drive that sleeps.
+    class Change {
+    public:
+        explicit Change(const VirtualAudioFile& inFile) : mLock(inFile.mMutex) {
+            if (inFile.mUserFile != kNoSource) mUntilTheEnd.emplace(Patience::Until::kTheEnd);
+        }
+
+    private:
+        const std::lock_guard<std::recursive_mutex> mLock;
+        std::optional<Patience> mUntilTheEnd;
+    };
 
     /// Where the bytes of a block lie.
     struct Place {
