@@ -134,6 +134,8 @@ BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t in
     if (!block) {
         auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
         if (!entry || !source || (source->GetFlags() & kSource_Closed) != 0) return {};
+        // One more thread of the drive would hang in it.
+        if (!inForWrite && source->GetDrive()->HasLostPatience(source->GetReads())) return {};
         block = entry->GetBlock();
         block->Assign(std::move(source), inBlockNumber, inSourceIndex);
         (inForWrite ? mWriteEntries : mReadEntries).push_back(std::move(entry));

@@ -258,6 +258,7 @@ bool AudioFileSource::MakeHole(std::uint32_t inFirst, std::uint32_t inCount) {
 }
 
 std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) {
+    const Answers::Call call(mReads);
     const std::uint32_t blockSize = perf::GetAFSBlockSize();
     const std::int64_t position = std::int64_t{inBlock} * blockSize;
     std::unique_lock lock(mReadLock);

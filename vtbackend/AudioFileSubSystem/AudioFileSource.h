@@ -93,6 +93,7 @@ public:
     void LetGo();  // nobody reads the file any more; ReOpen binds it again
 
     Drive::Ptr GetDrive() const;
+    const Answers& GetReads() const { return mReads; }
     bool HasAllOnDisk() const { return mWrites == mWritesOnDisk; }
     vidavad::UTF16String GetFileName() const;
     SourceFile GetFile() const;
@@ -146,6 +147,8 @@ private:
     bool mQuiet = false;
     vidavad::threads::Clock::Nanoseconds mNextTry = 0;  // not before then is a file opened again that can't be used
     bool mWriteFailed = false;  // the failure has been signalled; the next success clears it; of mWriteLock
+
+    Answers mReads;
 
     mutable std::mutex mReferenceLock;  // guards the file and changes of the two counters
     SourceFile mFile;

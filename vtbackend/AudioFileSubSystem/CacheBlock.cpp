@@ -92,7 +92,8 @@ void CacheBlock::EndFilling(Content inContent) {
 bool CacheBlock::WaitUntilFilled() const {
     if (IsComing()) {
         std::unique_lock lock(mFillMutex);
-        mSource->GetDrive()->WaitFor(Drive::kReading, lock, mFilled, [this] { return !IsComing(); });
+        const auto isFilled = [this] { return !IsComing(); };
+        mSource->GetDrive()->WaitFor(Drive::kReading, lock, mFilled, isFilled, &mSource->GetReads());
     }
     return mContent == Content::kThere;
 }

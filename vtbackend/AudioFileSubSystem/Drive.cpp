@@ -125,6 +125,20 @@ void Patience::SetLongestSilence(std::chrono::milliseconds inLimit) {
     sLongestSilence = inLimit;
 }
 
+Answers::Call::Call(Answers& ioAnswers) : mAnswers(ioAnswers) {
+    if (!mAnswers.AreAwaited()) mAnswers.mLast = Clock::Now();
+    ++mAnswers.mCalls;
+}
+
+Answers::Call::~Call() {
+    mAnswers.mLast = Clock::Now();
+    --mAnswers.mCalls;
+}
+
+bool Answers::AreMissingFor(std::chrono::nanoseconds inLimit) const {
+    return AreAwaited() && GetTimeSince(mLast) > inLimit;
+}
+
 Drive::Drive() {
     using namespace vidavad::threads;
     const std::shared_ptr<AsyncExecutor> threads = CreateIOBoundExecutor();
@@ -159,7 +173,7 @@ void Drive::LetGoOfIdle() {
     const std::lock_guard lock(drives.mutex);
     std::erase_if(drives.all, [&](const auto& inEntry) {
         const Ptr& drive = inEntry.second;
-        if (drive->mLanes[kReading].calls > 0 || drive->mLanes[kWriting].calls > 0) return false;
+        if (drive->IsAsked()) return false;
         idle.push_back(drive);
         return true;
     });
@@ -184,16 +198,17 @@ void Drive::Post(Lane inLane, Work inWork) {
 }
 
 bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
-                    const boost::function<bool()>& inIsThere) {
+                    const boost::function<bool()>& inIsThere, const Answers* inOfFile) {
     if (inLane == kClosing && tLane) return false;  // it may be waiting for this very thread
     constexpr std::uint32_t kStepInMilliseconds = 20;
     const bool isForAMoment = tPatience && tPatience->GetLongestSilence() < std::chrono::nanoseconds::max();
     vidavad::filesupport::NoDisk::Check(isForAMoment);
-    const Time start = Clock::Now();
+    const auto start = Clock::Now();
     while (!inIsThere()) {
+        if (inOfFile && HasLostPatience(*inOfFile)) return false;
         const auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();
         // Of several that are read at a time, perhaps only this one hangs.
-        const bool mayBeAlone = inLane == kReading && mLanes[kReading].calls > 0;
+        const bool mayBeAlone = inLane == kReading && mLanes[kReading].answers.AreAwaited();
         const bool isInHurry = tPatience && tPatience->mUntil == Patience::Until::kShortly;
         if (((mayBeAlone || isInHurry) && GetTimeSince(start) > limit) || IsSilentFor(inLane, limit)) {
             tPatience->mSleeper = this;
@@ -202,6 +217,16 @@ bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::cond
         Clock::WaitUntil(ioTold, ioLock, Clock::After(kStepInMilliseconds));
     }
     return true;
+}
+
+bool Drive::HasLostPatience(const Answers& inAnswers) {
+    if (!tPatience || !inAnswers.AreMissingFor(tPatience->GetLongestSilence())) return false;
+    tPatience->mSleeper = this;
+    return true;
+}
+
+bool Drive::IsAsked() const {
+    return mLanes[kReading].answers.AreAwaited() || mLanes[kWriting].answers.AreAwaited();
 }
 
 bool Drive::IsOnThread(Lane inLane) const {
@@ -213,22 +238,17 @@ bool Drive::IsSilent(Lane inLane) const {
 }
 
 bool Drive::IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const {
-    const auto isSilent = [inLimit](const Threads& inThreads) {
-        return inThreads.calls > 0 && GetTimeSince(inThreads.lastAnswer) > inLimit;
-    };
-    if (inLane == kClosing) return isSilent(mLanes[kReading]) || isSilent(mLanes[kWriting]);
-    return isSilent(mLanes[inLane]);
+    if (inLane == kClosing) return IsSilentFor(kReading, inLimit) || IsSilentFor(kWriting, inLimit);
+    return mLanes[inLane].answers.AreMissingFor(inLimit);
 }
 
-Drive::Call::Call(Drive& ioDrive, Lane inLane) : mDrive(ioDrive), mThreads(ioDrive.mLanes[inLane]) {
+Drive::Call::Call(Drive& ioDrive, Lane inLane) : mDrive(ioDrive) {
     vidavad::filesupport::NoDisk::Check();
-    if (mThreads.calls == 0) mThreads.lastAnswer = Clock::Now();
-    ++mThreads.calls;
+    mCall.emplace(ioDrive.mLanes[inLane].answers);
 }
 
 Drive::Call::~Call() {
-    mThreads.lastAnswer = Clock::Now();
-    --mThreads.calls;
+    mCall.reset();
     std::vector<Work> works;
     {
         const std::lock_guard lock(mDrive.mWhenAwakeMutex);
@@ -240,7 +260,7 @@ Drive::Call::~Call() {
 void Drive::PostWhenAwake(Work inWork) {
     {
         const std::lock_guard lock(mWhenAwakeMutex);
-        if (mLanes[kReading].calls > 0 || mLanes[kWriting].calls > 0) {
+        if (IsAsked()) {
             mWhenAwake.push_back(std::move(inWork));
             return;
         }

@@ -62,6 +62,28 @@ private:
     boost::intrusive_ptr<Drive> mSleeper;
 };
 
+/// Whether a drive answers, or one file there, as far as can be told from what it was asked.
+class Answers {
+public:
+    /// A scope around calls that may wait for it.
+    class Call {
+    public:
+        explicit Call(Answers& ioAnswers);
+        ~Call();
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+
+    private:
+        Answers& mAnswers;
+    };
+    bool AreAwaited() const { return mCalls > 0; }
+    bool AreMissingFor(std::chrono::nanoseconds inLimit) const;  // it was asked something, and has answered nothing
+
+private:
+    std::atomic<int> mCalls{0};
+    std::atomic<vidavad::threads::Clock::Nanoseconds> mLast{0};
+};
+
 /// One volume, and the threads that wait for it.
 ///
 /// Any thread may call it. What is posted owns all that it uses, since whoever asked for it may be gone.
@@ -86,9 +108,11 @@ public:
     template <class Result, class Function>
     Result Ask(Lane inLane, Result inOtherwise, Function inFunction);
     /// For something that is asked for on the lane: returns when it is there. False when the caller has no more
-    /// patience.
+    /// patience, with the drive or with the file that is asked.
     bool WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
-                 const boost::function<bool()>& inIsThere);
+                 const boost::function<bool()>& inIsThere, const Answers* inOfFile = nullptr);
+    /// The calling thread waits for these no more.
+    bool HasLostPatience(const Answers& inAnswers);
     /// It was asked something, and has answered nothing for a while.
     bool IsSilent(Lane inLane) const;
 
@@ -97,13 +121,10 @@ public:
     void EndAsking() { mIsPassAskedFor = false; }
 
 private:
-    using Time = vidavad::threads::Clock::Nanoseconds;
     struct Threads {
         std::shared_ptr<vidavad::threads::AsyncExecutor> executor;
-        std::atomic<int> calls{0};
-        std::atomic<Time> lastAnswer{0};
+        Answers answers;
     };
-    /// A scope around calls that may wait for the drive.
     class Call {
     public:
         Call(Drive& ioDrive, Lane inLane);
@@ -113,12 +134,13 @@ private:
 
     private:
         Drive& mDrive;
-        Threads& mThreads;
+        std::optional<Answers::Call> mCall;
     };
 
     Drive();
     static Ptr Find(std::uint64_t inNumber);
     bool IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const;
+    bool IsAsked() const;
     bool IsOnThread(Lane inLane) const;  // else it would wait for itself
 
     std::array<Threads, 3> mLanes;

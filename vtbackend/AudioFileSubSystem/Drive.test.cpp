@@ -2,7 +2,9 @@
 
 #include "support/AudioStore.h"
 #include "support/Patience.h"
+#include "support/StuckDisk.h"
 #include "support/TestDrive.h"
+#include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
@@ -195,6 +197,30 @@ TEST_F(DriveThreads, AreUsedAgainByDocumentsThatReadAFileInPlace) {
     mDrive.PlugIn();
     EXPECT_EQ(CountRight(song), kFrames);
     EXPECT_TRUE(Write(song, 0, 10)) << "an edit moves the audio into temporary storage";
+}
+
+TEST_F(DriveThreads, GoOnWithOtherFilesHoweverOftenSomebodyLooksIntoOneThatHangs) {
+    constexpr std::int64_t kBlock = 15'360;
+    const boost::intrusive_ptr<test::StuckDisk> disk(new test::StuckDisk(kBlock * 4));
+    const auto open = [&](const std::u16string& inPath, const boost::intrusive_ptr<vtb::FileReader>& inReader) {
+        test::WriteFile(inPath, {});
+        const FilePtr file = AudioFileSystem::AudioFileOpen(inPath, kFrames * 4, 0, inReader);
+        file->SetFormat(AudioFormat::CreateDefaultAudioFormat(1, 48000));
+        return file;
+    };
+    const FilePtr stuck = open(mDrive / "stuck", disk),
+                  other = open(mDrive / "other", new test::StuckDisk(kFrames * 4));
+    const auto read = [](const FilePtr& inFile, std::int64_t inBlock) {
+        const Patience patience;
+        float sample = 0;
+        return inFile->ReadChannels(inBlock * kBlock, 1, {&sample}, 0, 0) && !patience.GetSleeper();
+    };
+    for (std::int64_t block = 1; block < 19; ++block) {
+        EXPECT_FALSE(read(stuck, block));
+        while (!read(other, block)) std::this_thread::yield();
+    }
+    disk->Answer();
+    while (!read(stuck, 1)) std::this_thread::yield();
 }
 
 TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
