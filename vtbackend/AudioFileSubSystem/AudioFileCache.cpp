@@ -238,9 +238,14 @@ bool AudioFileCache::Write(Uses inBlocks, CacheBlock::Meanwhile inMeanwhile) {
     return areWritten;
 }
 
-bool AudioFileCache::FlushDirtyBlocks(const Drive* inOnly) {
+bool AudioFileCache::FlushDirtyBlocks() {
     const Patience untilTheEnd(Patience::Until::kTheEnd);
-    return Write(CollectDirty(Keep::kNothing, inOnly));
+    return Write(CollectDirty(Keep::kNothing));
+}
+
+void AudioFileCache::FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
+    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive))
+        if (!block->WriteBlockToDisk()) ioUnwritten.blocks.emplace(block->GetSourceIndex(), block->GetBlockNumber());
 }
 
 void AudioFileCache::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
@@ -329,18 +334,6 @@ bool AudioFileCache::WriteFailedBlocks() {
         return !b->HasFailedWrite() || b->GetSource()->GetDrive()->IsSilent(Drive::kWriting);
     });
     return std::ranges::all_of(blocks, [](const CacheBlock::Use& b) { return b->WriteBlockToDisk(); });
-}
-
-void AudioFileCache::CollectUnwritten(UnwrittenAudio& ioUnwritten) const {
-    const Lock lock(mMutex);
-    const auto isUnwritten = [](const CacheBlock& inBlock) {
-        return inBlock.HasFailedWrite() || (inBlock.IsDirty() && inBlock.GetSource()->IsToCome());
-    };
-    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
-        for (const Entry& entry : *entries)
-            if (isUnwritten(**entry))
-                ioUnwritten.blocks.emplace((*entry)->GetSourceIndex(), (*entry)->GetBlockNumber());
-    }
 }
 
 /// What isn't dirty has been written into its own file, and is lost only when the power fails.

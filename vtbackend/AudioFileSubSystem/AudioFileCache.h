@@ -51,8 +51,8 @@ public:
     /// says that it is over.
     void EndRecording();
 
-    /// Writes every dirty block, or those on one drive. False when one could not be written; it stays.
-    bool FlushDirtyBlocks(const Drive* inOnly = nullptr);
+    /// Writes every dirty block. False when one could not be written; it stays.
+    bool FlushDirtyBlocks();
     void Close();  // writes every dirty block, and gives up what could not be written
     void ReleaseAllBlocks(bool inForce);
     void ReleaseSomeBlocks(bool inAggressively);
@@ -67,8 +67,9 @@ public:
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();
-    void CollectUnwritten(UnwrittenAudio& ioUnwritten) const;  // what could not be written
+    /// What the drive lacks, now or once all has been tried.
     void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
+    void FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     bool IsDirty() const { return !CollectDirty(Keep::kNothing).empty(); }
     bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     bool HasFailedWrite(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;

@@ -132,7 +132,7 @@ TEST_F(AudioFileCacheTest, ABlockThatWasGivenUpIsNotMissingOnTheDisk) {
     for (const bool isGivenUp : {false, true}) {
         if (isGivenUp) cache->MarkClean(3, 0);
         UnwrittenAudio unwritten;
-        cache->CollectUnwritten(unwritten);
+        cache->CollectDirty(*Drive::OfTempFolder(1), unwritten);
         EXPECT_EQ(unwritten.IsEmpty(), isGivenUp);
     }
 }

@@ -137,7 +137,6 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         BlockIndex block = kNoBlock;
         do {
             const BlockListLock lock(mBlockListMutex);
-            TakeOverMeasurements();
             block = TakeBlockOnAnyDrive(inFlags, Drives::kAwake);
             if (block == kNoBlock) block = TakeBlockOnAnyDrive(inFlags, Drives::kAll);
         } while (block != kNoBlock && !(hasFile = HasFile(block)));
@@ -157,8 +156,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         if (const BlockIndex block = take()) return block;
     }
     if (inShortage == Shortage::kIsKnown) return kNoBlock;
-    Fire(hasFile ? &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl : &AudioFileSystem::SignalingFileIOErrorImpl,
-         true);
+    Fire(hasFile ? &AudioFileSystem::mNoEnoughTempDirSpace : &AudioFileSystem::mFileIOError, true);
     return kNoBlock;
 }
 
@@ -211,11 +209,8 @@ bool AudioFileSystem::HasFile(BlockIndex inBlock) {
     if (source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->MakeAvailable(); })) return true;
     const BlockListLock lock(mBlockListMutex);
     for (TempFileSlot& slot : mTempFileSlots) slot.isRefused |= slot.sourceIndex == index;
-    VirtualAudioBlock& block = mBlockTable.At(inBlock);
-    source->ReturnBlock(block.sourceBlock);
-    block.sourceIndex = block.sourceBlock = 0;
-    block.flags = kBlock_Free;
-    ReturnBlockToListEmptyImpl(inBlock);
+    source->ReturnBlock(mBlockTable.At(inBlock).sourceBlock);
+    ForgetStorage(inBlock);
     return false;
 }
 
@@ -274,7 +269,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
     };
     const std::int64_t spare = ioTarget.GetDrive()->Ask(Drive::kReading, kSilent, measure) - blockSize - kLeast;
     if (spare < kLow - kLeast && mIsReady && inShortage == Shortage::kIsTold)
-        Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
+        Fire(&AudioFileSystem::mDirectWriteLowSpace, true);
     const std::int64_t blocksLeft = std::max<std::int64_t>(spare, 0) / blockSize;
     ioTarget.blocksUntilSpaceCheck = static_cast<std::uint32_t>(std::min(blocksLeft, kMostBlocksBetweenChecks));
     return spare >= 0;

@@ -31,23 +31,35 @@ constexpr std::int32_t kRequestsBetweenMeasurements = 32;
 constexpr std::size_t kUsedDrives = 3;
 
 using Volume = vidavad::utility::FileUtils::Volume;
-/// Empty when it can't be measured, or sleeps.
-Volume MeasureVolume(std::uint32_t inDrive, const UTF16String& inFolder) {
-    if (inFolder.empty()) return {};
-    return Drive::OfTempFolder(inDrive)->Ask(Drive::kReading, Volume(), [inFolder] {
-        try {
-            return vidavad::utility::FileUtils::GetVolume(inFolder);
-        } catch (const vidavad::filesupport::file_exception&) {
-            return Volume();
-        }
-    });
+/// Empty when it can't be measured.
+Volume GetVolume(const UTF16String& inFolder) {
+    try {
+        return vidavad::utility::FileUtils::GetVolume(inFolder);
+    } catch (const vidavad::filesupport::file_exception&) {
+        return {};
+    }
+}
+
+/// The drive as it is now.
+TempDrive Measure(TempDrive inDrive) {
+    inDrive.measuredAt = vidavad::threads::Clock::Now();  // first: what changes meanwhile is younger
+    const Volume volume = GetVolume(inDrive.rootPath);
+    const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
+    inDrive.freeSpace = std::max<std::int64_t>(static_cast<std::int64_t>(volume.free) - untouched, 0);
+    inDrive.isThere = Dir(inDrive.directory).Exists();
+    inDrive.hasLongFiles = volume.hasLongFiles;
+    return inDrive;
 }
 
 /// Whoever starts waits for the first to answer, and not for one that sleeps.
 std::array<Volume, kUsedDrives> MeasureVolumes(const std::array<UTF16String, kUsedDrives>& inFolders) {
     std::array<Volume, kUsedDrives> volumes{};
     const auto measure = [&] {
-        for (std::uint32_t i = 0; i < kUsedDrives; ++i) volumes[i] = MeasureVolume(i + 1, inFolders[i]);
+        for (std::uint32_t i = 0; i < kUsedDrives; ++i) {
+            const auto getVolume = [folder = inFolders[i]] { return GetVolume(folder); };
+            if (!inFolders[i].empty())
+                volumes[i] = Drive::OfTempFolder(i + 1)->Ask(Drive::kReading, Volume(), getVolume);
+        }
     };
     {
         const Patience patience;
@@ -205,16 +217,31 @@ void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
 void AudioFileSystem::AskTempDrives() {
     mRequestsUntilMeasurement = kRequestsBetweenMeasurements;
     const BlockListLock lock(mBlockListMutex);
-    for (std::size_t i = 0; i < mTempDrives.size(); ++i)
-        if (!mTempDrives[i].rootPath.empty()) mDriveMeter.Ask(i, mTempDrives[i].rootPath, mTempDrives[i].directory);
+    for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
+        if (mTempDrives[i].rootPath.empty() || std::exchange(mTempDrives[i].isAsked, true)) continue;
+        Drive::OfTempFolder(i + 1)->Post(Drive::kReading,
+                                         [self = boost::intrusive_ptr(this), i, drive = mTempDrives[i]] {
+                                             TempDrives measured;
+                                             measured[i] = Measure(drive);
+                                             self->TakeOverMeasurements(measured);
+                                         });
+    }
 }
 
 void AudioFileSystem::MeasureTempDrives() {
-    AskTempDrives();
-    mDriveMeter.Wait();
+    TempDrives drives;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        drives = mTempDrives;
+    }
+    const Patience patience;
+    for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
+        const auto measure = [drive = drives[i]] { return Measure(drive); };
+        if (!drives[i].rootPath.empty())
+            drives[i] = Drive::OfTempFolder(i + 1)->Ask(Drive::kReading, TempDrive(), measure);
+    }
     OpenFilesThatAreBack();
-    const BlockListLock lock(mBlockListMutex);
-    TakeOverMeasurements();
+    TakeOverMeasurements(drives);
 }
 
 void AudioFileSystem::OpenFilesThatAreBack() {
@@ -230,15 +257,13 @@ void AudioFileSystem::OpenFilesThatAreBack() {
         source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->MakeAvailable(); });
 }
 
-void AudioFileSystem::TakeOverMeasurements() {
-    const auto answers = mDriveMeter.TakeAnswers();
-    if (std::ranges::none_of(answers, [](const auto& inAnswer) { return inAnswer.has_value(); })) return;
-    for (std::size_t i = 0; i < answers.size(); ++i) {
-        if (!answers[i]) continue;
-        const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
-        mTempDrives[i].freeSpace = std::max<std::int64_t>(answers[i]->freeSpace - untouched, 0);
-        mTempDrives[i].isThere = answers[i]->isThere;
-        mTempDrives[i].hasLongFiles = answers[i]->hasLongFiles;
+/// Of those that have answered.
+void AudioFileSystem::TakeOverMeasurements(const TempDrives& inMeasured) {
+    const BlockListLock lock(mBlockListMutex);
+    for (std::size_t i = 0; i < inMeasured.size(); ++i) {
+        if (inMeasured[i].rootPath.empty() || inMeasured[i].measuredAt < mTempDrives[i].measuredAt) continue;
+        mTempDrives[i] = inMeasured[i];
+        mTempDrives[i].isAsked = false;
         for (TempFileSlot& slot : mTempFileSlots) slot.isRefused &= slot.driveIndex != static_cast<std::int32_t>(i);
     }
     ReCalculateMaxTempFileSizes();
@@ -281,7 +306,7 @@ void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
     const bool isLow = inFirstLow || inSecondLow;
     if (isLow && mIsReady && !mTempDirWarningWasRaised) {
         const auto warn = [inFirstLow, inSecondLow](AudioFileSystem* inSystem) {
-            inSystem->SignalingTempDirSpaceWarningImpl(inFirstLow, inSecondLow);
+            inSystem->mTempDirSpaceWarning(inSystem, inFirstLow, inSecondLow);
         };
         Fire(warn, true);
         mTempDirWarningWasRaised = true;

@@ -207,61 +207,46 @@ void AudioFileSystem::Fire(const FiringFunction& inFiring, bool inAlwaysPost) {
         inAlwaysPost);
 }
 
-void AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl() {
-    mNoEnoughTempDirSpace(this);
-}
-
-void AudioFileSystem::SignalingFileIOErrorImpl() {
-    mFileIOError(this);
-}
-
-void AudioFileSystem::SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow) {
-    mTempDirSpaceWarning(this, inFirstLow, inSecondLow);
-}
-
-void AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl() {
-    mDirectWriteLowSpace(this);
-}
-
-void AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl() {
-    mDirectWriteOutOfSpace(this);
+void AudioFileSystem::Fire(Signal AudioFileSystem::*inSignal, bool inAlwaysPost) {
+    Fire([inSignal](AudioFileSystem* inSystem) { (inSystem->*inSignal)(inSystem); }, inAlwaysPost);
 }
 
 void AudioFileSystem::SignalingFileIOError() {
-    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingFileIOErrorImpl, false);
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::mFileIOError, false);
 }
 
 void AudioFileSystem::PostFileIOError() {
-    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::mFileIOError, true);
 }
 
 void AudioFileSystem::SignalDirectWriteOutOfSpace() {
-    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, false);
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::mDirectWriteOutOfSpace, false);
+}
+
+template <class AnySignal>
+AnySignal& AudioFileSystem::GetSignal(AnySignal AudioFileSystem::*inSignal) {
+    const auto system = Current();
+    return system ? system.get()->*inSignal : GetSilentSignal<AnySignal>();
 }
 
 AudioFileSystem::Signal& AudioFileSystem::GetNoEnoughTempDirSpaceSignal() {
-    const auto system = Current();
-    return system ? system->mNoEnoughTempDirSpace : GetSilentSignal<Signal>();
+    return GetSignal(&AudioFileSystem::mNoEnoughTempDirSpace);
 }
 
 AudioFileSystem::Signal& AudioFileSystem::GetFileIOErrorSignal() {
-    const auto system = Current();
-    return system ? system->mFileIOError : GetSilentSignal<Signal>();
+    return GetSignal(&AudioFileSystem::mFileIOError);
 }
 
 AudioFileSystem::TempDirSpaceWarningSignal& AudioFileSystem::GetTempDirSpaceWarningSignal() {
-    const auto system = Current();
-    return system ? system->mTempDirSpaceWarning : GetSilentSignal<TempDirSpaceWarningSignal>();
+    return GetSignal(&AudioFileSystem::mTempDirSpaceWarning);
 }
 
 AudioFileSystem::Signal& AudioFileSystem::GetDirectWriteLowSpaceSignal() {
-    const auto system = Current();
-    return system ? system->mDirectWriteLowSpace : GetSilentSignal<Signal>();
+    return GetSignal(&AudioFileSystem::mDirectWriteLowSpace);
 }
 
 AudioFileSystem::Signal& AudioFileSystem::GetDirectWriteOutOfSpaceSignal() {
-    const auto system = Current();
-    return system ? system->mDirectWriteOutOfSpace : GetSilentSignal<Signal>();
+    return GetSignal(&AudioFileSystem::mDirectWriteOutOfSpace);
 }
 
 // ---- Virtual audio files
@@ -419,7 +404,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(cons
     }
     const FilePtr file(new VirtualAudioFile(0, false));
     if (file->SerializeIn(inList)) return AddToOpenFiles(file);
-    Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
+    Fire(&AudioFileSystem::mFileIOError, true);
     return {};
 }
 
@@ -455,8 +440,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileBeginWaveImpl(const vidavad::
     file->SetFormat(inFormat);
     const SourceIndex source = AudioSourceAwaitWave(Drive::Of(inPath), file->GetAudioSourceFlags());
     // Nobody finds it by its name before there is a file.
-    if (source == kNoSource || !file->Open({}, source, 0))
-        Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
+    if (source == kNoSource || !file->Open({}, source, 0)) Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
     file->SetIsHighPriorityWrite(true);
     file->PrimeStartingBlock();
     return AddToOpenFiles(file);
@@ -482,7 +466,7 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
     }
     if (mIsEnding) return false;  // and sees to what has no file
     inFile->MoveToTempStorage();
-    Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
+    Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
     return false;
 }
 

@@ -2,9 +2,9 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
-#include "vtbackend/AudioFileSubSystem/DriveMeter.h"
 #include "vtbackend/AudioFileSubSystem/SourceList.h"
 #include "vtbackend/AudioFileSubSystem/TransferRate.h"
+#include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
@@ -53,6 +53,8 @@ struct TempDrive {
     std::int64_t freeSpace = 0;  // bytes, as last measured
     bool isThere = true;         // the directory, at that time, and it took what was written since
     bool hasLongFiles = false;   // of 4 GiB and more
+    vidavad::threads::Clock::Nanoseconds measuredAt = 0;
+    bool isAsked = false;  // how it is now, and has not answered yet
 };
 
 /// One temporary block file. Each drive has one for every 4,000,000 KB of its size. When there are too many, they grow
@@ -213,7 +215,7 @@ private:
     friend class AudioFileCache;
     friend class VirtualAudioFile;
 
-    static constexpr std::uint32_t kMaxTempDrives = DriveMeter::kMostDrives;
+    static constexpr std::uint32_t kMaxTempDrives = 4;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
 
     /// Files on all drives need the two lists, so nobody asks a disk while he has one of them.
@@ -255,6 +257,9 @@ private:
     };
 
     void Fire(const FiringFunction& inFiring, bool inAlwaysPost);
+    void Fire(Signal AudioFileSystem::*inSignal, bool inAlwaysPost);
+    template <class AnySignal>
+    static AnySignal& GetSignal(AnySignal AudioFileSystem::*inSignal);
 
     AudioFileSystem();
     static boost::intrusive_ptr<AudioFileSystem> Current();
@@ -306,11 +311,6 @@ private:
     bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
     bool FlushRestoredAudioImpl(const vidavad::UTF16String& inName);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
-    void SignalingNoEnoughTempDirSpaceImpl();
-    void SignalingFileIOErrorImpl();
-    void SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow);
-    void SignalingDirectWriteLowSpaceWarningImpl();
-    void SignalingDirectWriteOutOfSpaceImpl();
 
     // AudioFileSystem.Blocks.cpp
     struct Storage {  // a block's place in a source
@@ -370,8 +370,10 @@ private:
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     std::int64_t MaxSizeAllTempFilesImpl();
+    using TempDrives = std::array<TempDrive, kMaxTempDrives>;
     void AskTempDrives();      // never waits for one
     void MeasureTempDrives();  // waits for their answers
+    void TakeOverMeasurements(const TempDrives& inMeasured);
     void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
                           std::uint32_t inKeepFreeOthersInK) VT_REQUIRES(mBlockListMutex);
     void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK) VT_REQUIRES(mBlockListMutex);
@@ -381,7 +383,6 @@ private:
         VT_REQUIRES(mBlockListMutex);
     bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const VT_REQUIRES(mBlockListMutex);
     void OpenFilesThatAreBack();  // after a crash some may have been missing
-    void TakeOverMeasurements() VT_REQUIRES(mBlockListMutex);
     void ReCalculateMaxTempFileSizes() VT_REQUIRES(mBlockListMutex);
     void NoteSpaceWarning(bool inFirstLow, bool inSecondLow) VT_REQUIRES(mBlockListMutex);
     void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) VT_REQUIRES(mBlockListMutex);
@@ -454,7 +455,6 @@ private:
     const std::unique_ptr<FileSystemSerializer> mSerializer;
     std::atomic<std::uint64_t> mStoredChanges{0};  // those that hosts rely on
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
-    DriveMeter mDriveMeter;
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
     TempDirSpaceWarningSignal mTempDirSpaceWarning;
 
@@ -476,7 +476,7 @@ private:
     std::size_t mSpareBlocksLeft VT_GUARDED_BY(mBlockListMutex) = 0;  // when room was last given back
     /// Came back after a crash, and no file has them: none has asked for them yet, or it has closed.
     std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
-    std::array<TempDrive, kMaxTempDrives> mTempDrives VT_GUARDED_BY(mBlockListMutex);
+    TempDrives mTempDrives VT_GUARDED_BY(mBlockListMutex);
     std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
     std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots VT_GUARDED_BY(mBlockListMutex);
     std::uint32_t mTempFileSlotCount VT_GUARDED_BY(mBlockListMutex) = 0;

@@ -207,8 +207,7 @@ void CacheManager::ServeDrive(const Drive& inDrive) {
 }
 
 void CacheManager::FlushCaches(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {
-    for (const auto& cache : GetCaches())
-        if (!cache->FlushDirtyBlocks(&inDrive)) cache->CollectUnwritten(ioUnwritten);
+    for (const auto& cache : GetCaches()) cache->FlushDirtyBlocks(inDrive, ioUnwritten);
 }
 
 void CacheManager::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {

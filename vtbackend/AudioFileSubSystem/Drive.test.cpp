@@ -22,6 +22,12 @@ namespace {
 /// Recordings on a drive of their own, beside the temporary folder's.
 class DriveThreads : public testing::Test {
 protected:
+    /// Whatever a drive still has to do is done before its folder goes.
+    ~DriveThreads() override {
+        mDrive.Wake();
+        AudioFileSystem::Terminate();
+    }
+
     using FilePtr = AudioFileSystem::FilePtr;
     static constexpr std::int64_t kFrames = 300'000;  // mono: 20 blocks
 

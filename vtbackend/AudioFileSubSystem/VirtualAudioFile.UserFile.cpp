@@ -72,7 +72,7 @@ void VirtualAudioFile::LeaveUserFile() {
     EndUserFile(true);
     if (GetVirtualFilename().empty()) return;
     ClearFileName();
-    mSystem->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
+    mSystem->Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
 }
 
 /// What a temporary folder refused moves to another one. False when there is nothing of the kind, or no room.

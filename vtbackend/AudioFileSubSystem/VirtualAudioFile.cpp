@@ -456,10 +456,8 @@ std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, st
 bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
                                        bool inReplacesAll, const Fill& inFill) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
-    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
+    const auto accessor = ChangeBlock(inBlock, inOffset, inCount, inReplacesAll, false, inFill);
     if (!accessor) return false;
-    ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
     (*accessor)->SetDirty(true);
     static vidavad::debug::TraceSite trace("Write File", 6);
     if (trace.Enabled())
@@ -472,19 +470,21 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
 bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
                                               bool inReplacesAll, const Fill& inFill) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
-    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
-    if (!accessor) return false;
-    ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
-    return accessor->Release();
+    const auto accessor = ChangeBlock(inBlock, inOffset, inCount, inReplacesAll, true, inFill);
+    return accessor && accessor->Release();
 }
 
-boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
-                                                                              bool inWriteThrough) {
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset,
+                                                                       std::uint32_t inCount, bool inReplacesAll,
+                                                                       bool inWriteThrough, const Fill& inFill) {
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || block->Is(kBlock_Null)) return {};
-    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll, inWriteThrough, true,
-                                    mIsHighPriorityWrite);
+    auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll, inWriteThrough,
+                                             true, mIsHighPriorityWrite);
+    if (!accessor) return {};
+    ExtendUserFile(*block, inOffset + inCount);
+    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
+    return accessor;
 }
 
 std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,

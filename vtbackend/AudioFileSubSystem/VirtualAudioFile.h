@@ -8,6 +8,7 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -198,8 +199,9 @@ private:
                          const Fill& inFill);
     bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
                                 const Fill& inFill);
-    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
-                                                                bool inWriteThrough);
+    boost::intrusive_ptr<CacheBlockAccessor> ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset,
+                                                         std::uint32_t inCount, bool inReplacesAll, bool inWriteThrough,
+                                                         const Fill& inFill);
     unsigned char GetSilentByte() const;
     void FillSilence(void* outBytes, std::uint32_t inCount) const;
 
