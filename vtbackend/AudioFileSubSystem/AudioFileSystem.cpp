@@ -116,6 +116,8 @@ bool AudioFileSystem::TerminateInstance() {
     mIsEnding = true;
     const auto hasUserFile = [](const VirtualAudioFile& inFile) { return inFile.mUserFile != kNoSource; };
     for (const FilePtr& file : FindOpenFiles(hasUserFile)) {
+        std::unique_lock lock(file->mMutex, std::defer_lock);
+        if (file->GetDirectTarget() == kNoSource && !lock.try_lock()) continue;  // see VirtualAudioFile::Change
         file->EndWrite(false);
         if (file->LeaveUnwrittenAudio()) mIsLeftToNextRun = true;
     }

@@ -37,6 +37,10 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
       mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
       mFrameAlignment(8) {}
 
+VirtualAudioFile::Change::Change(const VirtualAudioFile& inFile) : mLock(inFile.mMutex) {
+    if (inFile.GetDirectTarget() != kNoSource) mUntilTheEnd.emplace(Patience::Until::kTheEnd);
+}
+
 bool VirtualAudioFile::TryAddRef() const {
     std::int32_t users = mUsers;
     while (users > 0 && !mUsers.compare_exchange_weak(users, users + 1)) continue;

@@ -153,13 +153,11 @@ public:
 private:
     friend class AudioFileSystem;
 
-    /// Whoever changes the file, and may have to ask a drive for it. The end of the engine ends the files of the user,
-    /// and must find them free: by then nobody has one who waits for a drive that sleeps.
+    /// Whoever changes the file, and may have to ask a drive for it. As long as the user's file is written the end of
+    /// the engine waits for him, so he then gives up a drive that sleeps. With any other he is left behind.
     class Change {
     public:
-        explicit Change(const VirtualAudioFile& inFile) : mLock(inFile.mMutex) {
-            if (inFile.mUserFile != kNoSource) mUntilTheEnd.emplace(Patience::Until::kTheEnd);
-        }
+        explicit Change(const VirtualAudioFile& inFile);
 
     private:
         const std::lock_guard<std::recursive_mutex> mLock;
