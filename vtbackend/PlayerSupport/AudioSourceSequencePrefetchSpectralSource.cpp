@@ -37,7 +37,7 @@ std::int64_t AudioSourceSequencePrefetchSpectralSource::GetNextFrame(AudioFrame*
     // The document may get other channels before it is read; the frame keeps to these.
     const std::uint64_t channels = mDocument->GetChannelCount();
     FramePtr frame = TakeFrame(2 * channels);
-    const std::int64_t count = std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame);
+    const std::int64_t count = std::clamp<std::int64_t>(mDocument->GetDuration() - start, 0, mSamplesPerFrame);
     if (count < mSamplesPerFrame)
         SilenceUtils::FillBuffersWithNoise(frame->buffers, 2 * channels, mSamplesPerFrame, 0, false);
     if (count > 0) Read(start, count, channels, frame->buffers);

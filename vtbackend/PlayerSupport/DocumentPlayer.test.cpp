@@ -177,6 +177,22 @@ TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
     EXPECT_NEAR(phase, 1.0f, 1e-3f);
 }
 
+/// It is read through something new, which may hear of an edit after others who have the audio read again.
+TEST_F(DocumentPlayerThreads, WhatAConvertedDocumentGrowsByIsHeard) {
+    constexpr std::int64_t kBefore = 1000, kAfter = 20000;
+    Channels heard;
+    const boost::signals2::scoped_connection edited = document->ConnectAudioChanged([&](const auto&...) {
+        if (player->IsPlaying()) heard = Run(kAfter);
+    });
+    const auto format = document->GetAudioFormat();
+    ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(test::MakeChannels(2, kBefore))));
+    player->SetPosition(0);
+    player->Play();
+    const Channels after = test::MakeChannels(2, kAfter);
+    ASSERT_TRUE(document->ReplaceAudio(test::MakeSelection(after)));
+    ExpectSame(heard, after);
+}
+
 /// What is rendered is heard later, so whoever draws it asks for a place.
 TEST_F(DocumentPlayerThreads, ThePhaseScopeShowsTheRightPlaceAtEverySpeed) {
     constexpr std::int64_t kStart = 100000, kPlace = 20000;
