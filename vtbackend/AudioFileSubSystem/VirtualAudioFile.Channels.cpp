@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/CacheBlock.h"
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.Change.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 

@@ -22,6 +22,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/Drive.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.Change.h"
 
 #include <algorithm>
 

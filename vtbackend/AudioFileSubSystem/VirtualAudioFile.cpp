@@ -5,6 +5,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/SemiPersistentFileManager.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.Change.h"
 #include "vtbackend/core/AudioFormatSerialization.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SilenceUtils.h"
@@ -36,10 +37,6 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
       mCache(new AudioFileCache(mSystem)),
       mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
       mFrameAlignment(8) {}
-
-VirtualAudioFile::Change::Change(const VirtualAudioFile& inFile) : mLock(inFile.mMutex) {
-    if (inFile.GetDirectTarget() != kNoSource) mUntilTheEnd.emplace(Patience::Until::kTheEnd);
-}
 
 bool VirtualAudioFile::TryAddRef() const {
     std::int32_t users = mUsers;

@@ -1,18 +1,15 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
-#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -28,6 +25,7 @@ namespace vtb::afs {
 class AudioFileCache;
 class AudioFileSystem;
 class CacheBlockAccessor;
+class Drive;
 
 /// Flags of the channel reads and writes.
 enum ChannelIOFlags : std::uint32_t {
@@ -153,16 +151,7 @@ public:
 private:
     friend class AudioFileSystem;
 
-    /// Whoever changes the file, and may have to ask a drive for it. As long as the user's file is written the end of
-    /// the engine waits for him, so he then gives up a drive that sleeps. With any other he is left behind.
-    class Change {
-    public:
-        explicit Change(const VirtualAudioFile& inFile);
-
-    private:
-        const std::lock_guard<std::recursive_mutex> mLock;
-        std::optional<Patience> mUntilTheEnd;
-    };
+    class Change;
 
     /// Where the bytes of a block lie.
     struct Place {

@@ -180,14 +180,16 @@ TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
 /// It is read through something new, which may hear of an edit after others who have the audio read again.
 TEST_F(DocumentPlayerThreads, WhatAConvertedDocumentGrowsByIsHeard) {
     constexpr std::int64_t kBefore = 1000, kAfter = 20000;
+    bool isPlaying = false;
     Channels heard;
     const boost::signals2::scoped_connection edited = document->ConnectAudioChanged([&](const auto&...) {
-        if (player->IsPlaying()) heard = Run(kAfter);
+        if (isPlaying) heard = Run(kAfter);
     });
     const auto format = document->GetAudioFormat();
     ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(test::MakeChannels(2, kBefore))));
     player->SetPosition(0);
     player->Play();
+    isPlaying = true;
     const Channels after = test::MakeChannels(2, kAfter);
     ASSERT_TRUE(document->ReplaceAudio(test::MakeSelection(after)));
     ExpectSame(heard, after);
