@@ -113,8 +113,11 @@ TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsLoseNothing) {
     EXPECT_EQ(CountRight(take), kFrames);
 }
 
+/// What is left behind on a drive may end as late as the process does, which the thread sanitizer takes for a leak.
+using DrivesAtTheEnd = DriveThreads;
+
 /// Whoever changes a part of a block reads the rest first.
-TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsKeepNobodyWhoChangesAFile) {
+TEST_F(DrivesAtTheEnd, KeepNobodyWhoChangesAFile) {
     const FilePtr song = Record(mDrive / "song.wav");
     ASSERT_TRUE(Write(song));
     song->EndWrite(true);
@@ -144,7 +147,9 @@ protected:
     const test::TestVolume mVolume{mDrive.GetFolder().u16string()};
 };
 
-TEST_F(FirstFolderThreads, OnADriveThatSleepsWhenTheEngineEndsKeepsNobodyEither) {
+using FirstFolderAtTheEnd = FirstFolderThreads;
+
+TEST_F(FirstFolderAtTheEnd, KeepsNobodyWhoChangesAFile) {
     const FilePtr render = Create();
     ASSERT_TRUE(Write(render));
     render->GetAudioFileCache()->ReleaseAllBlocks(false);
