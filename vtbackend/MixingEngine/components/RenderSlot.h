@@ -106,8 +106,8 @@ private:
 
     std::atomic<T*> mRender{nullptr};
     Pointer mLatest;
-    std::atomic<std::uint64_t> mRenderNumber{
-        0};  // of the object that the render side has, in the order of their making
+    /// Of the object that the render side has, in the order of their making.
+    std::atomic<std::uint64_t> mRenderNumber{0};
     std::uint64_t mLatestNumber = 0;
 };
 
