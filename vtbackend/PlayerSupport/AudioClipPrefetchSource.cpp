@@ -24,12 +24,15 @@ AudioClipPrefetchSource::AudioClipPrefetchSource(ClipPtr inClip, boost::intrusiv
     mSamplesPerFrame = mFramesPerEntry = kFrameLength;
     if (!mClip) return;
     const zodedezezuriz::AudioFormat& format = mClip->GetAudioFormat();
-    mDuration = mDocument->GetDuration();
     mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(format.GetSampleRate());
     mChannelLayout = format.GetChannelLayout();
 }
 
 AudioClipPrefetchSource::~AudioClipPrefetchSource() = default;
+
+std::int64_t AudioClipPrefetchSource::GetDuration() const {
+    return mDocument ? mDocument->GetDuration() : 0;
+}
 
 void AudioClipPrefetchSource::SetEndFrame(std::int64_t inFrame) {
     const std::int64_t clipEnd = mClip ? (mClip->GetEndTime() - 1 + kFrameLength) / kFrameLength : inFrame;
@@ -71,7 +74,6 @@ std::uint64_t AudioClipPrefetchSource::GetDrive() const {
 /// A busy clip is silent. The source waits: passed over, it would stay so for as long as frames are read ahead.
 std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     if (!mClip) return -1;
-    mDuration = mDocument->GetDuration();
     const std::int64_t frameStart = mNextFrameNumber * kFrameLength;
     const std::int64_t start = std::max(mClip->GetStartTime(), frameStart);
     const std::int64_t end = std::min(mClip->GetEndTime(), frameStart + kFrameLength);

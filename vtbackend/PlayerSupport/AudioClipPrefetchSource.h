@@ -33,6 +33,7 @@ public:
     void Start(std::int64_t inFrame, std::int64_t inStep) override;
     void Stop() override;
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
+    std::int64_t GetDuration() const override;  ///< of the document as it is now
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
     std::uint64_t GetDrive() const override;
 

@@ -19,13 +19,15 @@ AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<
     mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     if (!mDocument) return;
     const zodedezezuriz::AudioFormat& format = mTrack->GetAudioFormat();
-    mDuration = mDocument->GetDuration();
     mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(format.GetSampleRate());
     mChannelLayout = format.GetChannelLayout();
-    mAudioChanged = mDocument->ConnectAudioChanged([this](const auto&...) { mDuration = mDocument->GetDuration(); });
 }
 
 AudioClipTrackPrefetchSource::~AudioClipTrackPrefetchSource() = default;
+
+std::int64_t AudioClipTrackPrefetchSource::GetDuration() const {
+    return mDocument ? mDocument->GetDuration() : 0;
+}
 
 std::int64_t AudioClipTrackPrefetchSource::GetNumSamplesAheadOfPlayback() const {
     return AudioPrefetchSource::GetNumSamplesAheadOfPlayback() + (mTrack ? mTrack->GetInitialDelay() : 0);
@@ -41,7 +43,7 @@ std::int64_t AudioClipTrackPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     const std::size_t channels = mChannelLayout.size();
     FramePtr frame = TakeFrame(channels);
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
-    const std::int64_t count = std::clamp<std::int64_t>(mDocument->GetDuration() - start, 0, mSamplesPerFrame);
+    const std::int64_t count = std::clamp<std::int64_t>(GetDuration() - start, 0, mSamplesPerFrame);
     SilenceUtils::FillBuffersWithNoise(frame->buffers, channels, mSamplesPerFrame - count, count, false);
     if (count > 0) mTrack->ReadAudioData(start, count, frame->buffers, channels);
     return HandOut(std::move(frame), outFrame);

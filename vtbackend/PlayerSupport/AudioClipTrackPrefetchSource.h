@@ -2,7 +2,6 @@
 
 #include "vtbackend/layers/zedevirav/Prefetch.h"
 
-#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
@@ -23,13 +22,13 @@ public:
     const TrackPtr& GetTrack() const { return mTrack; }
 
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
+    std::int64_t GetDuration() const override;  // of the document as it is now
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
     std::uint64_t GetDrive() const override;
 
 private:
     const boost::intrusive_ptr<AudioSequence> mDocument;  ///< null: there is nothing to read
     const TrackPtr mTrack;
-    boost::signals2::scoped_connection mAudioChanged;
 };
 
 }  // namespace vtb

@@ -15,13 +15,15 @@ AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSo
     boost::intrusive_ptr<AudioSourceSequence> inDocument)
     : mDocument(std::move(inDocument)) {
     if (!mDocument) return;
-    mDuration = mDocument->GetDuration();
     mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(mDocument->GetSampleRate());
-    mAudioChanged = mDocument->ConnectAudioChanged([this](const auto&...) { mDuration = mDocument->GetDuration(); });
 }
 
 AudioSourceSequencePrefetchSpectralSource::~AudioSourceSequencePrefetchSpectralSource() = default;
+
+std::int64_t AudioSourceSequencePrefetchSpectralSource::GetDuration() const {
+    return mDocument ? mDocument->GetDuration() : 0;
+}
 
 void AudioSourceSequencePrefetchSpectralSource::SetSource(zedevirav::AudioPlaybackStream& ioStream,
                                                           const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
@@ -37,7 +39,7 @@ std::int64_t AudioSourceSequencePrefetchSpectralSource::GetNextFrame(AudioFrame*
     // The document may get other channels before it is read; the frame keeps to these.
     const std::uint64_t channels = mDocument->GetChannelCount();
     FramePtr frame = TakeFrame(2 * channels);
-    const std::int64_t count = std::clamp<std::int64_t>(mDocument->GetDuration() - start, 0, mSamplesPerFrame);
+    const std::int64_t count = std::clamp<std::int64_t>(GetDuration() - start, 0, mSamplesPerFrame);
     if (count < mSamplesPerFrame)
         SilenceUtils::FillBuffersWithNoise(frame->buffers, 2 * channels, mSamplesPerFrame, 0, false);
     if (count > 0) Read(start, count, channels, frame->buffers);

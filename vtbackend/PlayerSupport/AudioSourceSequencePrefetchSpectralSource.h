@@ -2,7 +2,6 @@
 
 #include "vtbackend/layers/zedevirav/Prefetch.h"
 
-#include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
@@ -25,13 +24,13 @@ public:
     static void SetSource(zedevirav::AudioPlaybackStream& ioStream,
                           const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 
+    std::int64_t GetDuration() const override;  // of the document as it is now
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 
 private:
     void Read(std::int64_t inStart, std::int64_t inCount, std::uint64_t inChannels, float* const* outBuffers) const;
 
     const boost::intrusive_ptr<AudioSourceSequence> mDocument;
-    boost::signals2::scoped_connection mAudioChanged;
 };
 
 }  // namespace vtb

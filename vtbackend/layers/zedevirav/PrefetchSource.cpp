@@ -183,7 +183,7 @@ std::int64_t PrefetchSource<T>::GetStepSizeChangedFrame() const {
 template <class T>
 std::int64_t PrefetchSource<T>::GetDurationInFrames() const {
     if (mSamplesPerFrame == 0) return 0;
-    const double frames = static_cast<double>(mDuration) / static_cast<double>(mSamplesPerFrame) + 1.0;
+    const double frames = static_cast<double>(GetDuration()) / static_cast<double>(mSamplesPerFrame) + 1.0;
     constexpr double kMost = 9.0e18;  // beyond it there is no such integer
     return frames < kMost ? static_cast<std::int64_t>(frames) : std::numeric_limits<std::int64_t>::max();
 }
