@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include <stdexcept>
 #include <vector>
 
 using namespace vtb;
@@ -157,6 +158,18 @@ TEST_F(ClipOperationManagerThreads, GoesOnInEachClipOfAnOperation) {
         AwaitEnd(operation);
     }
     EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
+}
+
+TEST_F(ClipOperationManagerThreads, GoesOnWhateverItsListenersThrow) {
+    const auto fail = [](const auto&, const auto&) { throw std::runtime_error("no window"); };
+    mManager->ConnectToOperationStartedSignal(fail);
+    mManager->ConnectToOperationFinishedSignal(fail);
+    const auto first = Queue(mClip, u'A'), second = Queue(mClip, u'B');
+    AwaitRunning(first);
+    AwaitEnd(first);
+    AwaitRunning(second);
+    AwaitEnd(second);
+    mMainLoop.PumpUntil([&] { return mFinished == "AB"; });
 }
 
 TEST_F(ClipOperationManagerThreads, GoesOnAfterAnAbort) {

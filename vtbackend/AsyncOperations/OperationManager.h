@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -25,7 +26,7 @@ class OperationManager : public vidavad::utility::RefCountedObject {
 public:
     using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
     using Operations = std::vector<OperationPtr>;
-    using OperationSignal = boost::signals2::signal<void(const Key&, const OperationPtr&)>;
+    using OperationSignal = boost::signals2::signal<void(const Key&, const OperationPtr&), vidavad::utility::CallEach>;
 
     OperationManager();
     ~OperationManager() override;  ///< derived classes cancel everything in theirs, while their overrides are there

@@ -3,6 +3,7 @@
 
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ public:
     mutable vidavad::threads::RecursiveMutex mLock;  // guards everything but the signal; FindPlugIns runs alone
     boost::function<void*()> mModalDialogParentGetter;
     boost::function<bool(const vidavad::UTF8String&)> mCallback;
-    boost::signals2::signal<void(const vidavad::utility::Guid&)> mPluginLoaded;
+    boost::signals2::signal<void(const vidavad::utility::Guid&), vidavad::utility::CallEach> mPluginLoaded;
 
 private:
     PlugIn LoadModule(const vidavad::UTF16String& inTitle, const vidavad::UTF16String& inPath);

@@ -202,7 +202,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError
         mCancelRequested = true;
         return Failed;
     }
-    return mCancelRequested ? Canceled : Completed;
+    return mCancelRequested && !mIgnoresCancel ? Canceled : Completed;
 }
 
 /// No signal handler stands around the body: a jump out of it would leave documents locked for good.
@@ -244,6 +244,7 @@ void AsyncOperation::ProcessFinish(Ptr inOperation, AsyncOperationStatus inStatu
         const std::lock_guard lock(inOperation->mStateMutex);
         inOperation->mStatus = inStatus;
         inOperation->mError = std::move(inError);
+        for (auto& warning : inOperation->mWarnings) inOperation->mError.AddWarning(std::move(warning));
     }
     inOperation->NotifyProcessFinished();
 }

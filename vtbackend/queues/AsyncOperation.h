@@ -14,6 +14,8 @@
 #include <exception>
 #include <mutex>
 #include <set>
+#include <utility>
+#include <vector>
 
 namespace vtb {
 
@@ -41,7 +43,8 @@ public:
     };
 
     using Ptr = boost::intrusive_ptr<AsyncOperation>;
-    using ProgressChangedSignal = boost::signals2::signal<void(float inPercent, bool inCancelRequested)>;
+    using ProgressChangedSignal =
+        boost::signals2::signal<void(float inPercent, bool inCancelRequested), vidavad::utility::CallEach>;
     using ProcessingSignal = boost::signals2::signal<void(Ptr), vidavad::utility::CallEach>;
 
     AsyncOperation(const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription);
@@ -99,6 +102,11 @@ protected:
     virtual bool SetProgress(float inPercent);
     /// For helpers that write the percentage while they work; nobody is told of that.
     volatile float& GetProgressRef() { return mProgress; }
+    /// Of what the user should know, though it is no failure. Called by Process.
+    void Warn(vidavad::UTF16String inText) { mWarnings.push_back(std::move(inText)); }
+    /// Called by Process when its work is done for good: a cancel that comes now is too late, and the operation ends as
+    /// completed.
+    void IgnoreCancel() { mIgnoresCancel = true; }
 
     std::atomic<bool> mCancelRequested{false};  // never goes back
 
@@ -132,7 +140,9 @@ private:
     const vidavad::UTF16String* mProgressDescription;      // the current one of them
     std::atomic<AsyncOperationStatus> mStatus{NotStarted};
     AsyncOperationError mError;
-    std::exception_ptr mSnapshotFailure;  // for the body, which then never begins
+    std::exception_ptr mSnapshotFailure;          // for the body, which then never begins
+    std::vector<vidavad::UTF16String> mWarnings;  // of the body, as the next one
+    bool mIgnoresCancel = false;
 
     ProgressChangedSignal mProgressChanged;
     Signal mProcessingStarted;

@@ -119,6 +119,16 @@ TEST_F(AsyncOperationThreads, TellsOnlyProgressThatCanBeSeen) {
     EXPECT_TRUE(operation->SetProgress(50.0f));
 }
 
+TEST_F(AsyncOperationThreads, GoesOnWhateverAListenerOfItsProgressThrows) {
+    const TestOperation::Ptr operation = new TestOperation([](TestOperation& o) { o.SetProgress(50.0f); });
+    float told = 0;
+    operation->ConnectToProgressChangedSignal([](float, bool) { throw std::runtime_error("no window"); });
+    operation->ConnectToProgressChangedSignal([&](float inPercent, bool) { told = inPercent; });
+    Run(*operation);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(told, 50.0f);
+}
+
 TEST_F(AsyncOperationThreads, EstimatesTheTimeLeftWhileItRuns) {
     test::ManualClock clock;
     double before = 0, at25 = 0, at100 = 0, duration = 0;

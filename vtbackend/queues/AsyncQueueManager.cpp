@@ -46,7 +46,7 @@ struct State {
                                          OperationQueue("vtb.AsyncQueueManager (I/O Bound Thread Queue)"),
                                          OperationQueue("vtb.AsyncQueueManager (Preview Thread Queue)")};
     std::atomic<unsigned> threadCount{0};
-    boost::signals2::signal<void(const OperationPtr&)> aborted;
+    boost::signals2::signal<void(const OperationPtr&), vidavad::utility::CallEach> aborted;
 };
 
 /// Never destroyed: operations left at the end would release documents after the parts that those need.
