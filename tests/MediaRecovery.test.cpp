@@ -138,7 +138,7 @@ TEST_F(MediaRecovery, AFileThatCameBackIsNotSavedOverUnderAnotherOfItsNames) {
     }
     ASSERT_TRUE(store.Recover());
     const auto save = [&] {
-        RefuseFileInUse(vidavad::filesupport::File(link), 1, "");
+        FileReplacement(vidavad::filesupport::File(link), {1, "", ""}).CheckIsFree();
         test::WriteFile(path, Bytes(200000, 9));
     };
     {
@@ -168,7 +168,7 @@ TEST_F(MediaRecovery, AFileThatTookTheNameOfALostOneIsSavedOverAndTheLostOneIsNo
     std::filesystem::rename(path, away);
     ASSERT_TRUE(store.Recover());
     const auto save = [&] {
-        RefuseFileInUse(vidavad::filesupport::File(path), 1, "");
+        FileReplacement(vidavad::filesupport::File(path), {1, "", ""}).CheckIsFree();
         std::filesystem::remove(path);
         test::WriteFile(path, Bytes(1000, 9));
     };
@@ -201,7 +201,8 @@ TEST_F(MediaRecovery, AFileWhoseTitleWasSavedComesBackWhicheverNameItWasSavedBy)
             metadata.SetAudioTitle(u"Two");
             ASSERT_TRUE(metadata.WriteToFile(savedBy, 0, nullptr));
             ASSERT_NE(vidavad::filesupport::File(path).GetIdentity(), before);
-            EXPECT_THROW(RefuseFileInUse(vidavad::filesupport::File(path), 1, ""), AsyncOperationException);
+            EXPECT_THROW(FileReplacement(vidavad::filesupport::File(path), {1, "", ""}).CheckIsFree(),
+                         AsyncOperationException);
             store.Crash(clock);
         }
         ASSERT_TRUE(store.Recover());

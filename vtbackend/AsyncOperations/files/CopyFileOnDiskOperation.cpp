@@ -10,6 +10,10 @@ namespace vtb {
 namespace {
 
 constexpr std::size_t kChunkSize = 65536;
+constexpr FileReplacement::Refusal kRefusal = {
+    AsyncOperationError::kGenericFailure,
+    "$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.",
+    "$$$/VtApp/CopyAudioOperation/FileInUse=The file is in use by another application and cannot be overwritten."};
 
 [[noreturn]] void Fail(const vidavad::UTF16String& inText) {
     throw AsyncOperationException({AsyncOperationError::kGenericFailure, inText});
@@ -52,30 +56,19 @@ void CopyFileOnDiskOperation::Process() {
 }
 
 void CopyFileOnDiskOperation::Copy() {
-    const auto refuseFileInUse = [this] {
-        RefuseFileInUse(mTarget, AsyncOperationError::kGenericFailure,
-                        "$$$/VtApp/CopyAudioOperation/FileInUse=The file is in use by another application and cannot "
-                        "be overwritten.");
-    };
-    FileReplacement copy(mTarget);
+    FileReplacement copy(mTarget, kRefusal);
     copy.TakeTarget();
-    if (!copy.IsFolderWritable()) {
-        Fail(
-            vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "
-                             "directory is not writable."));
-    }
-    RefuseFolder(mTarget, AsyncOperationError::kGenericFailure);
-    refuseFileInUse();
+    copy.CheckFolder();
+    copy.CheckIsFree();
     if (mMetadata && FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath())) FailOverMetadata();
     if (!copy.CopyFrom(mSource, kChunkSize, mCancelRequested, [this](float inPercent) { SetProgress(inPercent); }))
         return;
     if (!mMetadata) copy.TakeSidecarOf(mSource);
     if (mMetadata && !copy.WriteMetadata(*mMetadata, mHandlerID)) FailOverMetadata();
     if (mCancelRequested) return;
-    copy.BringToDisk();
-    refuseFileInUse();  // somebody may have opened it meanwhile
-    copy.Commit();
-    if (!copy.CommitSidecar()) FailOverMetadata();
+    const bool isWhole = copy.Commit();
+    IgnoreCancel();
+    if (!isWhole) FailOverMetadata();
     SetProgress(100.0f);
 }
 

@@ -38,7 +38,8 @@ TEST_F(CopyFile, EverySizeArrivesWhole) {
         for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<std::uint8_t>(i * 7 >> 3);
         test::WriteFile(source, bytes);
         const Operation operation = Make();
-        const test::ProgressWatch watch(*operation);
+        const test::ProgressWatch watch(*operation,
+                                        static_cast<int>(percents.size()) - 1);  // a cancel that is too late
         operation->ProcessStart(true);
         EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
         EXPECT_THAT(watch.percents, testing::Pointwise(testing::FloatEq(), percents));
@@ -97,8 +98,8 @@ TEST_F(CopyFile, WhatIsCopiedMayBeSavedOver) {
 TEST_F(CopyFile, TwoAtATimeNeverWriteOneFile) {
     const std::filesystem::path folder = std::filesystem::path(source).parent_path();
     std::filesystem::create_directory_symlink(".", folder / "link");
-    const FileReplacement first(File(target), File(store / "copying.tmp")),
-        second(File(store / "link/other.raw"), File(store / "link/copying.tmp"));
+    const FileReplacement first(File(target), {}, File(store / "copying.tmp")),
+        second(File(store / "link/other.raw"), {}, File(store / "link/copying.tmp"));
     EXPECT_EQ(first.GetFile().GetName(), u"copying.tmp");
     EXPECT_NE(second.GetFile().GetName(), u"copying.tmp");
 }

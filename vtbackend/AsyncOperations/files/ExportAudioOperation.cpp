@@ -53,6 +53,12 @@ constexpr const char* kWriteText =
 constexpr const char* kFinishText =
     "$$$/VtApp/ExportAudioOperation/OnExportFinished/FinishFinish=Error completing the export process of the file.";
 
+constexpr FileReplacement::Refusal kRefusal = {
+    kError_Target,
+    "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.",
+    "$$$/VtApp/ExportAudioOperation/OnExportFinished/FileShare=The file is in use by another application and cannot be "
+    "overwritten."};
+
 [[noreturn]] void Fail(ErrorCode inCode, const vidavad::UTF16String& inText) {
     throw AsyncOperationException({inCode, inText});
 }
@@ -77,7 +83,7 @@ void Check(FerroAudioWriter::FerroAudioWriterExtendedError inResult, const Ferro
 FileReplacement BeginReplacement(const vidavad::filesupport::File& inTarget,
                                  const vidavad::filesupport::File& inTemporary) {
     try {
-        return FileReplacement(inTarget, inTemporary);
+        return FileReplacement(inTarget, kRefusal, inTemporary);
     } catch (const file_exception& error) {
         Fail(kError_Target, ExplainError(kFinishText, error));
     }
@@ -218,11 +224,6 @@ void ExportAudioOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDoc
     mSettings->SetSampleCount(mDocument->GetDuration());
 }
 
-AsyncOperation::AsyncOperationStatus ExportAudioOperation::GetOperationStatus() {
-    const AsyncOperationStatus status = AsyncOperation::GetOperationStatus();
-    return status == Canceled && mDidSaveComplete ? Completed : status;
-}
-
 vidavad::UTF16String ExportAudioOperation::GetFormatDescription() const {
     return mWriter ? mWriter->GetFormatDescription() : vidavad::UTF16String();
 }
@@ -268,12 +269,7 @@ void ExportAudioOperation::Process() {
 
 void ExportAudioOperation::Export() {
     FileReplacement file = BeginReplacement(mTarget, mTemporary);
-    if (!file.IsFolderWritable()) {
-        Fail(kError_Target, vidavad::ZString("$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The "
-                                             "target directory is not writable.") +
-                                u" (" + mTarget.FullPath() + u")");
-    }
-    RefuseFolder(mTarget, kError_Target);
+    file.CheckFolder();
     const AudioFormat format = mSettingsToWrite ? mSettingsToWrite->GetAudioFormat() : AudioFormat();
     if (format.GetChannelCount() == 0) {
         Fail(kError_NothingToExport,
@@ -289,12 +285,12 @@ void ExportAudioOperation::Export() {
     if (mCancelRequested) return;
 
     mDidSaveComplete = isCopy ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
-    if (mDidSaveComplete && isSourceEnough && !isCopy) WarnOfLossyFormat();
-    if (mDidSaveComplete) SetProgress(100.0f);
-    if (mWarningText.empty()) return;
-    AsyncOperationError warning;  // which is no failure
-    warning.AddWarning(mWarningText);
-    throw AsyncOperationException(warning);
+    if (mDidSaveComplete) {
+        IgnoreCancel();
+        if (isSourceEnough && !isCopy) WarnOfLossyFormat();
+        SetProgress(100.0f);
+    }
+    if (!mWarningText.empty()) Warn(mWarningText);
 }
 
 /// Of a film, only the sound would be left. What another program has written into a file that the document reads would
@@ -381,7 +377,7 @@ void ExportAudioOperation::FlushBlocks(afs::VirtualAudioFile& ioFile) {
 
 bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
     constexpr std::size_t kChunkSize = 2 << 20;
-    RefuseTargetInUse();
+    ioFile.CheckIsFree();
     // Without a writer nobody can put them where only the format's plug-in looks for them.
     const bool canTakeMetadata = mWriter || !FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath());
     if (mSource == mTarget) {
@@ -415,7 +411,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     }
     if (!mWriter)
         Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
-    RefuseTargetInUse();  // not only when all is written
+    ioFile.CheckIsFree();  // not only when all is written
     const boost::intrusive_ptr<FerroAudioFileSettings> settings = MakeSettingsOfFile();
     ioFile.MakePrivate();
     Check(mWriter->Initialize(ioFile.GetFile().FullPath(), settings), *mWriter, kError_Initialize,
@@ -506,28 +502,18 @@ void ExportAudioOperation::AddWarningsOfWriter() {
         if (mWarningText.find(warning) == vidavad::UTF16String::npos) AddWarning(warning);
 }
 
-void ExportAudioOperation::RefuseTargetInUse() const {
-    RefuseFileInUse(mTarget, kError_Target,
-                    "$$$/VtApp/ExportAudioOperation/OnExportFinished/FileShare=The file is in use by another "
-                    "application and cannot be overwritten.");
-}
-
 bool ExportAudioOperation::Commit(FileReplacement& ioFile) {
     if (mCancelRequested) return false;
     const bool isOwnFile = mType == ExportConstants::kExportType_Save || mTarget == File(mOpenedFrom);
     if (!isOwnFile) ioFile.DropOldSidecar();
     try {
-        ioFile.BringToDisk();
-        RefuseTargetInUse();  // somebody may have opened it meanwhile
-        ioFile.Commit();
+        if (ioFile.Commit()) return true;
     } catch (const file_exception& error) {
         Fail(kError_Replace, ExplainError(kFinishText, error));
     }
-    if (!ioFile.CommitSidecar()) {
-        AddWarning(vidavad::ZString(
-            "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataRename=XMP metadata sidecar could not be "
-            "finalized."));
-    }
+    AddWarning(vidavad::ZString(
+        "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataRename=XMP metadata sidecar could not be "
+        "finalized."));
     return true;
 }
 

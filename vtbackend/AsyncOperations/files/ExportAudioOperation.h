@@ -53,8 +53,6 @@ public:
 
     void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it starts; not null
 
-    /// Cancelled too late, it has completed: the target is the new file.
-    AsyncOperationStatus GetOperationStatus() override;
     ExportConstants::ExportType GetExportType() const { return mType; }
     vidavad::UTF16String GetFileName() const { return mTarget.FullPath(); }  // of the target
     vidavad::UTF16String GetFormatDescription() const;
@@ -64,7 +62,7 @@ public:
     // When it has ended:
     vidavad::UTF16String GetWarningText() const { return mWarningText; }  // also among those of the operation's error
     bool IsNewMediaFile() const { return mIsNewMediaFile; }               // it was encoded, not copied
-    bool DidSaveComplete() const { return mDidSaveComplete; }  // the target is the new file
+    bool DidSaveComplete() const { return mDidSaveComplete; }             // the target is the new file
 
     bool GetExecuteWithoutUndo() const { return mExecuteWithoutUndo; }  // kept for the application
     void SetExecuteWithoutUndo(bool inWithoutUndo) { mExecuteWithoutUndo = inWithoutUndo; }
@@ -96,7 +94,6 @@ private:
                      const zodedezezuriz::AudioFormat& inFormat) const;
     void WriteMetadata(FileReplacement& ioFile, const char* inWarning);
     void AddWarningsOfWriter();
-    void RefuseTargetInUse() const;
     bool Commit(FileReplacement& ioFile);
 
     boost::intrusive_ptr<AudioSourceSequence> mDocument;

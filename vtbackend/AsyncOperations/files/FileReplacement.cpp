@@ -33,6 +33,8 @@ using vidavad::filesupport::file_exception;
 
 namespace {
 
+constexpr const char* kProtectedText = "$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.";
+
 /// The files that are being written. Two exports may have been given the same name.
 class Names {
 public:
@@ -88,7 +90,7 @@ bool IsReadByDocument(const File& inFile) {
 
 /// Throws when the file must not be replaced. With its lock held, since who saves or reads its title has it open only
 /// for a moment.
-void CheckIsFree(const File& inFile) {
+void CheckIsUnused(const File& inFile) {
     if (!inFile.Exists()) return;
     if (IsReadByDocument(inFile)) throw file_exception("A document reads the file", EBUSY);
     if (inFile.IsFreeToWrite()) return;
@@ -113,10 +115,11 @@ void TryWhileOpen(const Function& inFunction) {
 
 }  // namespace
 
-FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarget, inTarget) {}
+FileReplacement::FileReplacement(const File& inTarget, const Refusal& inRefusal)
+    : FileReplacement(inTarget, inRefusal, inTarget) {}
 
-FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
-    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
+FileReplacement::FileReplacement(const File& inTarget, const Refusal& inRefusal, const File& inProposal)
+    : mTarget(inTarget), mRefusal(inRefusal), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
     vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
@@ -135,9 +138,28 @@ FileReplacement::~FileReplacement() {
     Names::Return(mFile);
 }
 
-bool FileReplacement::IsFolderWritable() const {
+void FileReplacement::Refuse(const vidavad::UTF16String& inText) const {
+    throw AsyncOperationException({mRefusal.errorCode, inText});
+}
+
+void FileReplacement::CheckFolder() const {
     const vidavad::UTF16String folder = mFile.Parent().FullPath();
-    return pathutils::IsDirectoryWritable(folder.empty() ? u"." : folder);  // bare names lie in the working folder
+    if (!pathutils::IsDirectoryWritable(folder.empty() ? u"." : folder))  // bare names lie in the working folder
+        Refuse(vidavad::ZString(mRefusal.textOfFolder) + u" (" + mTarget.FullPath() + u")");
+    if (vidavad::filesupport::Dir(mTarget.FullPath()).Exists()) Refuse(vidavad::ZString(kProtectedText));
+}
+
+void FileReplacement::CheckIsFree() const {
+    afs::AudioFileSystem::FlushRestoredAudio(mTarget.FullPath());
+    try {
+        TryWhileOpen([this] {
+            const xmp::FileLock lock(mTarget);
+            CheckIsUnused(mTarget);
+        });
+    } catch (const file_exception& error) {
+        const bool isInUse = error.GetErrno() == EWOULDBLOCK || error.GetErrno() == EBUSY;
+        Refuse(isInUse ? vidavad::ZString(mRefusal.textOfFileInUse) : ExplainError(kProtectedText, error));
+    }
 }
 
 bool FileReplacement::HasRoomFor(std::int64_t inBytes) const {
@@ -204,19 +226,17 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
     }
 }
 
-void FileReplacement::BringToDisk() const {
-    mFile.BringToDisk();
-}
-
-void FileReplacement::Commit() {
+bool FileReplacement::Commit() {
     mFile.BringToDisk();  // before others wait
+    CheckIsFree();        // says who has opened it meanwhile
     TryWhileOpen([this] {
         // Who saves a title writes where it found the old one: there must be no other file by then.
         const xmp::FileLock lock(mTarget);
-        CheckIsFree(mTarget);
+        CheckIsUnused(mTarget);
         vidavad::filesupport::ReplaceUnlessOpen(mFile, mTarget);
     });
     mIsCommitted = true;
+    return CommitSidecar();
 }
 
 void FileReplacement::DropOldSidecar() {
@@ -257,22 +277,6 @@ bool FileReplacement::CommitSidecar() {
     return isInPlace;
 }
 
-void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIfInUse) {
-    afs::AudioFileSystem::FlushRestoredAudio(inTarget.FullPath());
-    try {
-        TryWhileOpen([&] {
-            const xmp::FileLock lock(inTarget);
-            CheckIsFree(inTarget);
-        });
-    } catch (const file_exception& error) {
-        const bool isInUse = error.GetErrno() == EWOULDBLOCK || error.GetErrno() == EBUSY;
-        throw AsyncOperationException(
-            {inErrorCode,
-             isInUse ? vidavad::ZString(inTextIfInUse)
-                     : ExplainError("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.", error)});
-    }
-}
-
 bool WasChangedWhileRead(const afs::AudioFileSource& inSource) {
     const afs::SourceFile file = inSource.GetFile();
     const auto now = afs::FileMark::Of(file.name);
@@ -287,12 +291,6 @@ bool WasChangedWhileRead(const File& inFile) {
         isChanged = true;
     }
     return isChanged;
-}
-
-void RefuseFolder(const File& inTarget, int inErrorCode) {
-    if (!vidavad::filesupport::Dir(inTarget.FullPath()).Exists()) return;
-    throw AsyncOperationException(
-        {inErrorCode, vidavad::ZString("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.")});
 }
 
 vidavad::UTF16String NameTarget(vidavad::UTF16String inText, const File& inTarget) {

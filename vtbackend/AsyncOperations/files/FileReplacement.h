@@ -20,22 +20,30 @@ class XmpMetadata;
 
 /// A file that is written beside another one, the target, and takes its place when it is whole, together with the
 /// sidecar that holds its metadata when it has no room for them. What has not taken its place by the end is deleted;
-/// what is left of one that was killed goes when the next one begins. Errors are file_exceptions unless something else
-/// is said.
+/// what is left of one that was killed goes when the next one begins. Errors are file_exceptions, but a target that
+/// must not be replaced ends the operation by its own AsyncOperationException.
 class FileReplacement {
 public:
     using File = vidavad::filesupport::File;
 
-    explicit FileReplacement(const File& inTarget);
+    /// What the operation says of a target that must not be replaced.
+    struct Refusal {
+        int errorCode;
+        const char* textOfFolder;     // nobody may write there
+        const char* textOfFileInUse;  // another program holds it, or a document still reads it
+    };
+
+    FileReplacement(const File& inTarget, const Refusal& inRefusal);
     /// Writes to the proposed file, unless that is the target itself, lies in another folder, or would share its name
     /// or its sidecar's with a file that is there or is being written.
-    FileReplacement(const File& inTarget, const File& inProposal);
+    FileReplacement(const File& inTarget, const Refusal& inRefusal, const File& inProposal);
     ~FileReplacement();
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
-    bool IsFolderWritable() const;                 // of that file
+    void CheckFolder() const;                      // that a file can be put there, before all the work is done
+    void CheckIsFree() const;                      // the target, if there is one
     /// From now on nobody puts metadata into the target, until the new file has taken its place.
     void TakeTarget() { mTargetMark.emplace(mTarget); }
 
@@ -57,16 +65,16 @@ public:
     /// For a copy without metadata of its own: what is read of it then is the source's, and nothing of the target's.
     void TakeSidecarOf(const File& inSource);
 
-    /// Before the caller looks who uses the target, and can say so: Commit only fails then.
-    void BringToDisk() const;
     /// The target stays as it was when this throws, also because somebody has just opened it. Afterwards nothing of it
-    /// can be lost any more.
-    void Commit();
-    /// After Commit. False when the metadata could not be put beside the target; true also when there is no sidecar.
-    bool CommitSidecar();
+    /// can be lost any more. False when only the metadata could not be put beside the target.
+    bool Commit();
 
 private:
+    bool CommitSidecar();
+    [[noreturn]] void Refuse(const vidavad::UTF16String& inText) const;
+
     const File mTarget;
+    const Refusal mRefusal;
     const vidavad::filesupport::SafeSave mSave;  // gives a name in the folder of the target, also where that is a link
     const vidavad::filesupport::SaveMark mMark;
     std::optional<vidavad::filesupport::WorkMark> mTargetMark;
@@ -77,13 +85,6 @@ private:
     std::int64_t mBytesOnWay = 0;  // to the disk
     bool mIsCommitted = false;     // whatever has the name of the file now is somebody else's
 };
-
-/// Throws the AsyncOperationException of an operation that must not replace the file: another program holds it, a
-/// document still reads it, or it is protected. The text is for the first two.
-void RefuseFileInUse(const vidavad::filesupport::File& inTarget, int inErrorCode, const char* inTextIfInUse);
-
-/// Throws the same for a folder, which no file replaces: before all the work is done.
-void RefuseFolder(const vidavad::filesupport::File& inTarget, int inErrorCode);
 
 /// Whether the file is another one than documents began to read in place, or has other contents.
 bool WasChangedWhileRead(const afs::AudioFileSource& inSource);
