@@ -73,7 +73,6 @@ void MultiAsyncOperation::OnSubOperationProgressChanged() {
 }
 
 void MultiAsyncOperation::Process() {
-    AsyncOperationError warnings;
     auto current = GetCurrentOperation().first;
     while (current) {
         {
@@ -84,11 +83,10 @@ void MultiAsyncOperation::Process() {
         const AsyncOperationStatus status = current->GetOperationStatus();
         const AsyncOperationError error = current->GetOperationError();
         if (status == Failed) throw AsyncOperationException(error);
-        for (unsigned i = 0; i < error.GetWarningCount(); ++i) warnings.AddWarning(error.GetWarningText(i));
+        for (unsigned i = 0; i < error.GetWarningCount(); ++i) Warn(error.GetWarningText(i));
         if (status != Completed) break;
         current = GetCurrentOperation(true).first;
     }
-    if (warnings.GetWarningCount() > 0) throw AsyncOperationException(warnings);  // which is no failure
 }
 
 /// All that have not ended. From here on none of them begins any more.

@@ -171,16 +171,14 @@ void ConformOperation::Process() {
     VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
     const float firstPercent = WaitForMedia();
     mResult = std::make_unique<RenderedAudio>(mReader->GetFormat());
-    if (!mResult->GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
+    mResult->CheckFile();
     Copy(*this, firstPercent).Run();
     mResult->Flush();
     mReader->CloseAudio();
     if (!mEndedEarly) return;
     vidavad::UTF16String text;
     GetCompletionText(text);
-    AsyncOperationError warning;  // which is no failure
-    warning.AddWarning(text);
-    throw AsyncOperationException(warning);
+    Warn(text);
 }
 
 float ConformOperation::WaitForMedia() {

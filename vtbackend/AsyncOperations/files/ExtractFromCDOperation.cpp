@@ -46,15 +46,12 @@ std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
 }
 
 void ExtractFromCDOperation::Process() {
-    if (!mResult.GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
-    const bool isWhole = ReadTrack();
+    mResult.CheckFile();
+    if (!ReadTrack())
+        Warn(
+            vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
+                             "read the track to its end."));
     mResult.Flush();
-    if (isWhole) return;
-    AsyncOperationError warning;
-    warning.AddWarning(
-        vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
-                         "read the track to its end."));
-    throw AsyncOperationException(warning);
 }
 
 bool ExtractFromCDOperation::ReadTrack() {

@@ -1,12 +1,8 @@
 #include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
-#include "vtbackend/multitrack/AudioTrackGroup.h"
-#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
 namespace vtb {
@@ -28,14 +24,13 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
                                                zodedezezuriz::AudioSampleType inSampleType,
                                                const vidavad::filesupport::File& inFile, bool inUseDocumentFormat,
                                                const AudioFormat& inFormat)
-    : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(inDocument->GetDocumentToRender()),
+    : SessionRenderOperation(inProgressDescription, inGeneralDescription, inDocument->GetDocumentToRender()),
       mFormat(WithSpeakersInFileOrder(inFormat)),
-      mRenderer(inUseDocumentFormat && mFormat == inFormat
-                    ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
-                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mFormat)),
       mClipStart(inClipStart),
       mClipEnd(inClipEnd) {
+    mRenderer = inUseDocumentFormat && mFormat == inFormat
+                    ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
+                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mFormat);
     mFormat.SetSampleType(inSampleType);
     const bool isRateKept = mFormat.GetSampleRate() == mDocument->GetSampleRate();
     if (isRateKept && !inFile.FullPath().empty() && !inFile.Exists())
@@ -55,11 +50,6 @@ void BounceToTrackOperation::ReleaseFile() {
     mRenderedFile.reset();
 }
 
-void BounceToTrackOperation::ReleaseSnapshot() {
-    mRenderer.reset();
-    mDocument.reset();
-}
-
 void BounceToTrackOperation::Process() {
     DoProcess();
 }
@@ -67,17 +57,10 @@ void BounceToTrackOperation::Process() {
 void BounceToTrackOperation::DoProcess() {
     const std::int64_t length = mClipEnd - mClipStart;
     if (length < 1) return;
-    RefuseOtherSampleRate(*mDocument, mFormat);
-    RefuseMissingSound(*mDocument);
+    const RendererRun run = PrepareRun(mClipStart, length, false, mFormat);
     const FilePtr file = mRenderedFile;
     if (!file) throw AsyncOperationException(CreateTempFileWriteError());
-    if (mCancelRequested) return;
-    const RendererRun run = {.start = mClipStart,
-                             .length = length,
-                             .largestBlock = perf::GetSequenceRendererBlockSize(),
-                             .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                             .channels = GetFirstChannels(mFormat.GetChannelCount())};
-    RunRenderer(*mRenderer, run, *file, 0, false);
+    if (!mCancelRequested) RunRenderer(*mRenderer, run, *file, false);
 }
 
 }  // namespace vtb

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
-#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -17,11 +16,8 @@ class VirtualAudioFile;
 
 /// Renders a range of a multitrack document, as it is heard at the port of the master track, into one file. The
 /// application makes a new clip of it.
-///
-/// It renders with the document's own components: the caller hands in a copy.
-class BounceToTrackOperation : public RenderOperation {
+class BounceToTrackOperation : public SessionRenderOperation {
 public:
-    using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
 
     /// Writes a new WAVE file; without a path, or where there is a file already, temporary storage. The file has the
@@ -40,15 +36,12 @@ public:
     std::int64_t GetClipEndTime() const { return mClipEnd; }
 
 protected:
-    void ReleaseSnapshot() override;
     void Process() override;
     virtual void DoProcess();
 
 private:
     FilePtr mRenderedFile;  ///< null when none could be made
-    DocumentPtr mDocument;  ///< until it is over, as the renderer
     zodedezezuriz::AudioFormat mFormat;
-    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const std::int64_t mClipStart, mClipEnd;
 };
 

@@ -1,11 +1,5 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
-#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/multitrack/AudioTrackGroup.h"
-#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
 namespace vtb {
@@ -25,51 +19,34 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
                                                        const vidavad::UTF16String& inGeneralDescription,
                                                        DocumentPtr inDocument, std::int64_t inStart,
                                                        std::int64_t inLength, bool inTail)
-    : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(inDocument->GetDocumentToRender()),
-      mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)),
+    : SessionRenderOperation(inProgressDescription, inGeneralDescription, inDocument->GetDocumentToRender()),
       mStart(inStart),
       mLength(inLength),
       mTail(inTail),
-      mResult(WithFloats(mDocument->GetAudioFormat()), inStart) {}
+      mResult(WithFloats(mDocument->GetAudioFormat()), inStart) {
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline);
+}
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                                        const vidavad::UTF16String& inGeneralDescription,
                                                        DocumentPtr inDocument, std::int64_t inStart,
                                                        std::int64_t inLength, bool inTail,
                                                        const AudioFormat& inOutputFormat)
-    : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(inDocument->GetDocumentToRender()),
-      mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat)),
+    : SessionRenderOperation(inProgressDescription, inGeneralDescription, inDocument->GetDocumentToRender()),
       mStart(inStart),
       mLength(inLength),
       mTail(inTail),
-      mResult(WithFloats(inOutputFormat), inStart) {}
+      mResult(WithFloats(inOutputFormat), inStart) {
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat);
+}
 
 MultitrackMixdownOperation::~MultitrackMixdownOperation() = default;
 
-void MultitrackMixdownOperation::ReleaseSnapshot() {
-    mRenderer.reset();
-    mDocument.reset();
-}
-
 void MultitrackMixdownOperation::Process() {
     if (mLength < 1) return;
-    if (!mResult.GetFile()) throw AsyncOperationException(CreateTempFileWriteError());
-    RefuseOtherSampleRate(*mDocument, mResult.GetFormat());
-    RefuseMissingSound(*mDocument);
-    const std::int64_t tail = mTail ? kLongestTailInSeconds * mDocument->GetSampleRate() : 0;
-    const RendererRun run = {.start = mStart,
-                             .length = mLength,
-                             .tail = tail,
-                             .pause = kLongestPauseInSeconds * mDocument->GetSampleRate(),
-                             .largestBlock = perf::GetSequenceRendererBlockSize(),
-                             .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                             .channels = GetFirstChannels(mResult.GetChannelCount())};
-    const auto write = [this](std::int64_t inDone, std::int64_t inCount, const std::vector<float*>& inChannels) {
-        mResult.Write(inDone, inCount, inChannels.data(), afs::kChannelIO_WriteThrough);
-    };
-    if (!mCancelRequested) RunRenderer(*mRenderer, run, write);
+    mResult.CheckFile();
+    const RendererRun run = PrepareRun(mStart, mLength, mTail, mResult.GetFormat());
+    if (!mCancelRequested) RunRenderer(*mRenderer, run, mResult);
     mResult.Flush();
 }
 

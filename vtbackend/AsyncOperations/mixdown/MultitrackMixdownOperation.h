@@ -1,12 +1,9 @@
 #pragma once
 
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
-#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
-#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
-
-#include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
 
@@ -15,12 +12,9 @@ namespace vtb {
 /// Mixes a range of a multitrack document down, as it is heard at the port of the master track. The result lies in a
 /// file of its own, with its peaks; GetAudioData hands it out when the operation has ended.
 ///
-/// It renders with the document's own components: the caller hands in a copy (MultitrackSequence::Clone and its
-/// relatives), which goes when the operation has run.
-class MultitrackMixdownOperation : public RenderOperation {
+/// The caller hands in a copy of the document: MultitrackSequence::Clone and its relatives.
+class MultitrackMixdownOperation : public SessionRenderOperation {
 public:
-    using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
-
     /// With inTail it goes on behind the range until a second is silent, for 30 seconds at most.
     MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
@@ -38,12 +32,9 @@ public:
     void GetAudioData(std::int64_t inPosition, std::int64_t inLength, AudioSelection& outSelection) const;
 
 protected:
-    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
-    DocumentPtr mDocument;                      ///< until it is over, as the next
-    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const std::int64_t mStart, mLength;
     const bool mTail;
     RenderedAudio mResult;  ///< floats

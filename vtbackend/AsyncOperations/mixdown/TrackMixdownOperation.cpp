@@ -1,11 +1,8 @@
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
-#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
-#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
@@ -31,30 +28,29 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
                                              const vidavad::UTF16String& inGeneralDescription,
                                              const AudioClipTrackPtr& inTrack, const vidavad::filesupport::File& inFile,
                                              bool inTail)
-    : RenderOperation(inProgressDescription, inGeneralDescription),
+    : SessionRenderOperation(
+          inProgressDescription, inGeneralDescription,
+          MultitrackSequence::Create(inTrack->GetName(), inTrack->GetAudioFormat().GetChannelLayout(),
+                                     static_cast<std::uint32_t>(inTrack->GetAudioFormat().GetSampleRate()))),
       mTrack(inTrack),
-      mDocument(MultitrackSequence::Create(inTrack->GetName(), inTrack->GetAudioFormat().GetChannelLayout(),
-                                           static_cast<std::uint32_t>(inTrack->GetAudioFormat().GetSampleRate()))),
-      mClone(CopyForRendering(*inTrack)),
       mTail(inTail) {
-    mDocument->InsertAudioClipTrack(mClone, 0, true);
-    CommonInit(inFile);
+    const AudioClipTrackPtr clone = CopyForRendering(*inTrack);
+    mDocument->InsertAudioClipTrack(clone, 0, true);
+    mDocument->AssignAudioOutputPort(clone, AudioTrack::kFirstPort, true);
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mTrack->GetAudioFormat());
+    if (clone->GetPreFader()) {
+        clone->GetFaderComp()->SetFreeze(true);
+        clone->GetMuteComp()->SetFreeze(true);
+    }
+    clone->GetOutputComp()->SetFreeze(true);
+    std::int64_t end = 0, tail = 0;
+    mLength = GetBoundsInfo(clone, mDocument->GetSampleRate(), mStart, end, tail, mTail);
+    if (inFile.Exists() || mTrack->Empty()) return;
+    mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), clone->GetAudioFormat(), false);
+    mCouldNotOpenFile = !mRenderedFile;
 }
 
 TrackMixdownOperation::~TrackMixdownOperation() = default;
-
-void TrackMixdownOperation::CommonInit(const vidavad::filesupport::File& inFile) {
-    mDocument->AssignAudioOutputPort(mClone, AudioTrack::kFirstPort, true);
-    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mTrack->GetAudioFormat());
-    if (mClone->GetPreFader()) {
-        mClone->GetFaderComp()->SetFreeze(true);
-        mClone->GetMuteComp()->SetFreeze(true);
-    }
-    mClone->GetOutputComp()->SetFreeze(true);
-    if (inFile.Exists() || mTrack->Empty()) return;
-    mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), mClone->GetAudioFormat(), false);
-    mCouldNotOpenFile = !mRenderedFile;
-}
 
 std::int64_t TrackMixdownOperation::GetBoundsInfo(const AudioClipTrackPtr& inTrack, int inSampleRate,
                                                   std::int64_t& outStart, std::int64_t& outEnd, std::int64_t& outTail,
@@ -91,30 +87,17 @@ void TrackMixdownOperation::DeleteFileW() {
     if (file.Exists()) fileutils::DeleteAFile(file);
 }
 
-void TrackMixdownOperation::ReleaseSnapshot() {
-    mRenderer.reset();
-    mClone.reset();
-    mDocument.reset();
-}
-
 void TrackMixdownOperation::Process() {
     DoProcess();
 }
 
 void TrackMixdownOperation::DoProcess() {
     if (mCouldNotOpenFile) throw AsyncOperationException(CreateTempFileWriteError());
-    std::int64_t start = 0, end = 0, tail = 0;
-    const std::int64_t length = GetBoundsInfo(mClone, mDocument->GetSampleRate(), start, end, tail, mTail);
     const FilePtr file = mRenderedFile;
-    if (length < 1 || !file || mCancelRequested) return;
-    RefuseMissingSound(*mDocument);
-    const RendererRun run = {.start = start,
-                             .length = length,
-                             .tail = tail,
-                             .pause = kLongestPauseInSeconds * mDocument->GetSampleRate(),
-                             .largestBlock = perf::GetSequenceRendererBlockSize(),
-                             .channels = GetFirstChannels(mDocument->GetChannelCount())};
-    RunRenderer(*mRenderer, run, *file, afs::kChannelIO_WriteThrough, true);
+    if (mLength < 1 || !file || mCancelRequested) return;
+    RendererRun run = PrepareRun(mStart, mLength, mTail, mDocument->GetAudioFormat());
+    run.outputPort = kAnyPort;  // the track has one of its own
+    RunRenderer(*mRenderer, run, *file, true);
 }
 
 }  // namespace vtb

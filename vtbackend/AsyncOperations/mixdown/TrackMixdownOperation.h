@@ -1,8 +1,7 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
-#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -19,7 +18,7 @@ class VirtualAudioFile;
 ///
 /// It renders a copy of the track in a document of its own. The file holds what the track sounds like before its
 /// panner, and before its fader too when the effects come first, so that these stay in the user's hands.
-class TrackMixdownOperation : public RenderOperation {
+class TrackMixdownOperation : public SessionRenderOperation {
 public:
     using AudioClipTrackPtr = MultitrackSequenceRenderer::AudioClipTrackPtr;
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
@@ -43,21 +42,15 @@ public:
     void DeleteFileW();
 
 protected:
-    void ReleaseSnapshot() override;
     void Process() override;
     virtual void DoProcess();
 
 private:
-    void CommonInit(const vidavad::filesupport::File& inFile);
-
     const AudioClipTrackPtr mTrack;
-    // Until it is over, as the renderer.
-    MultitrackSequenceRenderer::DocumentPtr mDocument;
-    AudioClipTrackPtr mClone;
     FilePtr mRenderedFile;
     bool mCouldNotOpenFile = false;
-    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const bool mTail;
+    std::int64_t mStart = 0, mLength = 0;  ///< of its clips when the operation was made
 };
 
 }  // namespace vtb

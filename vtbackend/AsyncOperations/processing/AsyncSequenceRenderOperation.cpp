@@ -80,6 +80,8 @@ void AsyncSequenceRenderOperation::ReleaseSnapshot() {
 void AsyncSequenceRenderOperation::Process() {
     if (!mDocument) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
     if (mChannels.empty()) return;
+    mResult.CheckFile();
+    RefuseOtherSampleRate(*mDocument, mResult.GetFormat());  // it has been converted meanwhile
     DoProcess();
     mFinalLength = mResult.GetFrameCount();
     mResult.Flush();

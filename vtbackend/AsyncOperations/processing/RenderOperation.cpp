@@ -90,15 +90,6 @@ private:
     std::optional<vidavad::debug::CodeProfilerScope> mScope;
 };
 
-AsyncOperationError RenderOperation::GetOperationError() {
-    AsyncOperationError error = AsyncOperation::GetOperationError();
-    if (mHasSilencedEffect)
-        error.AddWarning(
-            vidavad::ZString("$$$/VtBackEnd/AsyncOperation/SilencedEffectWarning=An effect did not give valid audio. "
-                             "There is silence where it failed."));
-    return error;
-}
-
 bool RenderOperation::ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
                                    float inFromPercent, float inToPercent) {
     const std::int64_t block = std::max<std::int64_t>(inLargestBlock, 1);
@@ -120,7 +111,7 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
     const std::int64_t block = std::max<std::int64_t>(std::min(inRun.length, inRun.largestBlock), 1);
     const std::int64_t total = inRun.length + inRun.tail;
     const EndOfRun stopper([&] {
-        if (ioRenderer.HasSilencedEffect()) mHasSilencedEffect = true;
+        if (ioRenderer.HasSilencedEffect()) WarnOfSilencedEffect();
         ioRenderer.Stop();
     });
     ioRenderer.Start(inRun.start, inRun.start + total, inRun.loopBack, static_cast<std::int32_t>(block), true, false);
@@ -191,12 +182,13 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
 }
 
 void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
-                                  afs::VirtualAudioFile& ioFile, std::uint32_t inWriteFlags, bool inCommit) {
+                                  afs::VirtualAudioFile& ioFile, bool inCommit) {
     {
         const EndOfRun end([&] { ioFile.EndWrite(inCommit); });
         RunRenderer(ioRenderer, inRun,
                     [&](std::int64_t inDone, std::int64_t inCount, const std::vector<float*>& inChannels) {
-                        WriteToFile(ioFile, inDone, inCount, inChannels, inWriteFlags);
+                        if (!ioFile.WriteChannels(inDone, inCount, inChannels, 0, 0))
+                            throw AsyncOperationException(CreateTempFileWriteError());
                     });
     }
     if (!ioFile.FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
@@ -208,16 +200,16 @@ void RenderOperation::RefuseOtherSampleRate(const AudioSequence& inDocument,
         throw AsyncOperationException(CreateSampleRateError(inDocument.GetSampleRate(), inFormat.GetSampleRate()));
 }
 
+void RenderOperation::WarnOfSilencedEffect() {
+    Warn(
+        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/SilencedEffectWarning=An effect did not give valid audio. There "
+                         "is silence where it failed."));
+}
+
 std::vector<std::size_t> RenderOperation::GetFirstChannels(std::uint64_t inCount) {
     std::vector<std::size_t> channels(inCount);
     std::iota(channels.begin(), channels.end(), std::size_t{0});
     return channels;
-}
-
-void RenderOperation::WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
-                                  const std::vector<float*>& inChannels, std::uint32_t inWriteFlags) {
-    if (!ioFile.WriteChannels(inPosition, inCount, inChannels, inWriteFlags, 0))
-        throw AsyncOperationException(CreateTempFileWriteError());
 }
 
 }  // namespace vtb

@@ -28,9 +28,6 @@ class VirtualAudioFile;
 
 /// What operations have in common that go through audio block by block: the loop, and the run of a renderer.
 class RenderOperation : public AsyncOperation {
-public:
-    AsyncOperationError GetOperationError() override;  // with a warning when an effect gave what is no sound
-
 protected:
     using AsyncOperation::AsyncOperation;
 
@@ -43,13 +40,14 @@ protected:
         ProfiledStage pull, peaks, write;
     };
 
+    static constexpr std::int32_t kAnyPort = -1;
     /// What differs from one run of a renderer to the other.
     struct RendererRun {
         std::int64_t start = 0, length = 0, loopBack = 0;
         std::int64_t tail = 0;   ///< goes on behind the end for at most as long
         std::int64_t pause = 0;  ///< so much silence ends the tail; less may lie before an echo
         std::int64_t largestBlock = 0;
-        std::int32_t outputPort = -1;  ///< -1: any
+        std::int32_t outputPort = kAnyPort;
         /// Those of the renderer that are kept, in the order of the result. What it lacks is silent.
         std::vector<std::size_t> channels = {};
         ProfiledStages* profile = nullptr;
@@ -68,18 +66,15 @@ protected:
     void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, RenderedAudio& ioTarget);
     /// From the file's start on. The writing ends too whatever happens: a WAVE file gets its length and is closed.
     void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, afs::VirtualAudioFile& ioFile,
-                     std::uint32_t inWriteFlags, bool inCommit);
+                     bool inCommit);
     /// A session is rendered at its own rate; a file that claims another would play at the wrong speed.
     static void RefuseOtherSampleRate(const AudioSequence& inDocument, const zodedezezuriz::AudioFormat& inFormat);
+    void WarnOfSilencedEffect();
     /// The first channels, as many as asked for.
     static std::vector<std::size_t> GetFirstChannels(std::uint64_t inCount);
-    static void WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
-                            const std::vector<float*>& inChannels, std::uint32_t inWriteFlags);
 
 private:
     class ProfileScope;
-
-    std::atomic<bool> mHasSilencedEffect{false};
 };
 
 }  // namespace vtb

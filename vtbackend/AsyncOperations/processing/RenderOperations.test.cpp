@@ -261,6 +261,17 @@ TEST_F(RenderOperations, ADocumentThatWasCutMeanwhileBecomesNoLongerAgain) {
     }
 }
 
+TEST_F(RenderOperations, ADocumentThatWasConvertedMeanwhileGetsNoAudioOfItsOldRate) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const Document document = MakeDocumentWithRack();
+        const Operation operation = c.create(document, GetChannels(document, {0}));
+        ASSERT_TRUE(document->SetSampleRate(2 * document->GetSampleRate()));
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+    }
+}
+
 TEST_F(RenderOperations, WhatIsOnlyMutedForListeningIsThere) {
     const Document document = MakeDocumentWithRack();
     Samples expected = test::Read(*document, kStart, kCount)[0];

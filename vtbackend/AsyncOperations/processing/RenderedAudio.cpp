@@ -28,20 +28,22 @@ void RenderedAudio::SetStart(std::int64_t inStart) {
     for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->SetStartOffset(inStart);
 }
 
-void RenderedAudio::Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
-                          std::uint32_t inFlags) {
+void RenderedAudio::CheckFile() const {
+    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+void RenderedAudio::Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
     WritePeaks(inPosition, inCount, inChannels);
-    WriteSamples(inPosition, inCount, inChannels, inFlags);
+    WriteSamples(inPosition, inCount, inChannels);
 }
 
 void RenderedAudio::WritePeaks(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels) {
     for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->AddAudioData(mStart + inPosition, inCount, *inChannels++);
 }
 
-void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
-                                 std::uint32_t inFlags) {
+void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
     mChannels.assign(inChannels, inChannels + mPeaks.size());
-    if (!mFile || !mFile->WriteChannels(inPosition, inCount, mChannels, inFlags, 0))
+    if (!mFile || !mFile->WriteChannels(inPosition, inCount, mChannels, 0, 0))
         throw AsyncOperationException(CreateTempFileWriteError());
 }
 

@@ -27,18 +27,18 @@ public:
     RenderedAudio(const RenderedAudio&) = delete;
     RenderedAudio& operator=(const RenderedAudio&) = delete;
 
-    const boost::intrusive_ptr<afs::VirtualAudioFile>& GetFile() const { return mFile; }  // null: none could be made
+    void CheckFile() const;  // ends the operation when none could be made
+    const boost::intrusive_ptr<afs::VirtualAudioFile>& GetFile() const { return mFile; }
     zodedezezuriz::AudioFormat GetFormat() const;
     const std::vector<pk::PeakChannel::Ptr>& GetPeakChannels() const { return mPeaks; }
     std::size_t GetChannelCount() const { return mPeaks.size(); }
     std::int64_t GetFrameCount() const;
     void SetStart(std::int64_t inStart);
 
-    // One buffer a channel; positions are those of the file. The flags are afs::ChannelIOFlags.
-    void Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels, std::uint32_t inFlags = 0);
+    // One buffer a channel; positions are those of the file.
+    void Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
     void WritePeaks(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels);
-    void WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels,
-                      std::uint32_t inFlags = 0);
+    void WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
     /// Brings everything written so far to the disk.
     void Flush();
 

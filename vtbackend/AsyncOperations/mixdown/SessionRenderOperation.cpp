@@ -1,17 +1,22 @@
-#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
 
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClip.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
-#include "vtbackend/queues/AsyncOperation.h"
+
+#include <utility>
 
 namespace vtb {
 
 namespace {
+
+constexpr std::int64_t kLongestPauseInSeconds = 1;  // echoes may be so far apart
 
 void RefuseMissingEffects(const AudioFilterComponentRack& inRack) {
     if (const auto effect = inRack.GetMissingEffect())
@@ -29,8 +34,6 @@ void RefuseOtherRate(const AudioClip& inClip, int inRate) {
                           inClip.GetName(), toText(rate), toText(inRate))});
 }
 
-}  // namespace
-
 void RefuseMissingSound(const MultitrackSequence& inCopy) {
     const auto tracks = inCopy.GetAudioTrackGroup();
     for (std::int32_t i = 0; i < tracks->GetNumTracks(); ++i) {
@@ -46,6 +49,34 @@ void RefuseMissingSound(const MultitrackSequence& inCopy) {
             if (audioClip->HasRack()) RefuseMissingEffects(*audioClip->GetAudioFilterComponentRack());
         }
     }
+}
+
+}  // namespace
+
+SessionRenderOperation::SessionRenderOperation(const vidavad::UTF16String& inProgressDescription,
+                                               const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument)
+    : RenderOperation(inProgressDescription, inGeneralDescription), mDocument(std::move(inDocument)) {}
+
+SessionRenderOperation::~SessionRenderOperation() = default;
+
+void SessionRenderOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mDocument.reset();
+}
+
+RenderOperation::RendererRun SessionRenderOperation::PrepareRun(std::int64_t inStart, std::int64_t inLength,
+                                                                bool inTail,
+                                                                const zodedezezuriz::AudioFormat& inFormat) const {
+    RefuseOtherSampleRate(*mDocument, inFormat);
+    RefuseMissingSound(*mDocument);
+    const std::int64_t rate = mDocument->GetSampleRate();
+    return {.start = inStart,
+            .length = inLength,
+            .tail = inTail ? kLongestTailInSeconds * rate : 0,
+            .pause = kLongestPauseInSeconds * rate,
+            .largestBlock = perf::GetSequenceRendererBlockSize(),
+            .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+            .channels = GetFirstChannels(inFormat.GetChannelCount())};
 }
 
 }  // namespace vtb
