@@ -161,6 +161,8 @@ TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {
         burner->SetTestMode(refused == std::string("test"));
         EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed) << refused;
         EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path())) << refused;
+        ::unsetenv("DISC_FOLDER_REFUSES");
+        EXPECT_TRUE(OpenBurner()->InitializeVolume(u"")) << refused;  // others can use it again
     }
     ::unsetenv("DISC_FOLDER_REFUSES");
     EXPECT_EQ(Burn(burner, layout), AsyncOperation::Completed);  // a test burn
@@ -195,6 +197,31 @@ TEST_F(Disc, IsLeftAloneByABurnThatIsCancelledBeforeItWritesAndGivenUpWhenItsAud
     onAudio = [] { throw std::bad_alloc(); };
     EXPECT_EQ(burn(), kBurnError_Stopped);
     EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path()));
+}
+
+TEST_F(Disc, ThatIsWrittenIsNotReportedAsCancelledAndItsBurnerForgetsTheOperation) {
+    class LateCancel : public BurnToCDOperation {
+        using BurnToCDOperation::BurnToCDOperation;
+        bool SetProgress(float inPercent) override {
+            if (!GetSuccessMessage().empty()) Cancel();
+            return BurnToCDOperation::SetProgress(inPercent);
+        }
+    };
+    test::DiscImage image(test::DiscImage::Tracks{{301}});
+    test::DiscDrive drive(image);
+    const boost::intrusive_ptr<CDSequence> layout = new CDSequence(u"");
+    layout->AppendCDTrack(Extract(*drive.Open(), 0), 0, 301 * cd::kFramesPerSector);
+    const auto burner = OpenBurner();
+    burner->SetVerify(true);
+    const boost::intrusive_ptr<AsyncOperation> operation = new LateCancel(burner, layout);
+    operation->ConnectToProgressChangedSignal([](float, bool) { throw std::runtime_error("a window that is gone"); });
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+
+    std::uint32_t number = 0;
+    EXPECT_TRUE(burner->InitializeVolume(u"") && burner->AppendTrackSourceInfo(nullptr, 1, 0, number));
+    burner->FinalizeVolume();
+    EXPECT_EQ(operation->GetProgress(), 100.0f);
 }
 
 TEST_F(Disc, ABurnerThatWasAwayCanBeUsedAgain) {

@@ -4,6 +4,7 @@
 #include "vtbackend/IO/CD/CDSequence.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/queues/EndOfRun.h"
 
 #include <csignal>
 #include <cstring>
@@ -48,10 +49,15 @@ void BurnToCDOperation::ReleaseSnapshot() {
 
 void BurnToCDOperation::Process() {
     InstallCallbacks();
+    const EndOfRun remove([this] {
+        mBurner->SetCDAudioDataFxn({});
+        mBurner->SetCDProgressFxn({});
+    });
     ValidateBufferSizes(kUsualRequest);
     const bool isVerified = mBurner->IsVerify(), isTest = mBurner->IsTestMode();
     if (!Burn()) {
         DumpError();
+        mBurner->Reset();  // a disc that was begun would keep everybody else from it
         throw AsyncOperationException(AsyncOperationError(
             AsyncOperationError::kGenericFailure,
             isVerified ? ZString("$$$/VtBackEnd/BurnToCDOperation/VerifyFailed=Verification of the CD failed.")
@@ -64,7 +70,8 @@ void BurnToCDOperation::Process() {
     } else if (isTest) {
         mSuccessMessage = ZString("$$$/VtBackEnd/BurnToCDOperation/TestSuccess=The test burn was successful.");
     }
-    if (!mCancelRequested) SetProgress(100.0f);
+    IgnoreCancel();  // the disc is written
+    SetProgress(100.0f);
 }
 
 bool BurnToCDOperation::Burn() {

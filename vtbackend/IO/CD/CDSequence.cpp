@@ -31,7 +31,7 @@ bool HasDiscFormat(const AudioSourceSequence& inDocument) {
 bool HasConformedAudio(CDTrack& ioTrack) {
     if (!ioTrack.conformedAudio && ioTrack.length >= kShortestTrack && HasDiscFormat(*ioTrack.source))
         ioTrack.conformedAudio = ioTrack.source;
-    return ioTrack.conformedAudio != nullptr;
+    return ioTrack.conformedAudio && ioTrack.length > 0;
 }
 
 }  // namespace

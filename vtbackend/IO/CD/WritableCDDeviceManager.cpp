@@ -1,6 +1,7 @@
 #include "vtbackend/IO/CD/WritableCDDeviceManager.h"
 
 #include "vtbackend/IO/CD/LoadOBStorage.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/plugin/OBStorage.h"
 
@@ -28,18 +29,20 @@ UTF16String GetName(ob::DeviceRecord& ioDevice, std::uint32_t inIndex) {
     return start + u"CDW " + vidavad::utility::AsciiToUTF16(std::to_string(inIndex + 1));
 }
 
+CDDeviceEvent ToEvent(std::uint32_t inEvent) {
+    return inEvent == 1   ? kCDDeviceEvent_First
+           : inEvent == 2 ? kCDDeviceEvent_Second
+           : inEvent == 6 ? kCDDeviceEvent_Third
+                          : kCDDeviceEvent_Other;
+}
+
+/// No exception may pass through the library.
 void HearEvent(std::uint32_t inEvent, std::uint32_t, void* inFunction) {
-    const auto& function = *static_cast<WritableCDDeviceManager::EventFunction*>(inFunction);
-    if (!function) return;
-    switch (inEvent) {
-        case 1:
-            return function(kCDDeviceEvent_First);
-        case 2:
-            return function(kCDDeviceEvent_Second);
-        case 6:
-            return function(kCDDeviceEvent_Third);
-        default:
-            return function(kCDDeviceEvent_Other);
+    try {
+        const auto function = *static_cast<WritableCDDeviceManager::EventFunction*>(inFunction);  // may end itself
+        if (function) function(ToEvent(inEvent));
+    } catch (...) {
+        vidavad::debug::TraceFailure("A listener has thrown an exception");
     }
 }
 
