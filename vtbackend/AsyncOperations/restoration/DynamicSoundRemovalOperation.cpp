@@ -85,8 +85,9 @@ DynamicSoundRemovalOperation::DynamicSoundRemovalOperation(const vidavad::UTF16S
                                    inStart, inLength),
       mSettings(ChooseSizes(inSettings, GetDocument() ? GetDocument()->GetSampleRate() : 48000)) {
     const std::int64_t hop = std::max(1, mSettings.hopSize), hops = (inExampleLength + hop - 1) / hop;
-    const std::int64_t length = mSettings.fftSize + (hops - 1) * hop;
-    if (GetChannels().empty() || hops < 1 || length < 1) return;
+    // Sizes that can't be used are refused when it runs.
+    const std::int64_t length = std::max(mSettings.fftSize + (hops - 1) * hop, inExampleLength);
+    if (GetChannels().empty() || hops < 1) return;
     mExample.Init(static_cast<std::uint32_t>(GetChannels().size()), static_cast<std::uint32_t>(length));
     float* const* const channels = mExample.GetBuffersAsFloats();
     for (std::size_t i = 0; i < GetChannels().size(); ++i)

@@ -37,7 +37,8 @@ double GetLevel(const Samples& inSamples, double inFrequency) {
 }
 
 Samples Remove(const Samples& inMixture, const Samples& inSound, const DynamicSoundRemovalSettings& inSettings,
-               std::int64_t inLength = kLength) {
+               std::int64_t inLength = kLength,
+               AsyncOperation::AsyncOperationStatus inStatus = AsyncOperation::Completed) {
     vidavad::utility::SeedRand(1);
     const auto document = test::MakeDocument({inMixture});
     AudioSourceChannelGroup channels;
@@ -46,7 +47,8 @@ Samples Remove(const Samples& inMixture, const Samples& inSound, const DynamicSo
     const boost::intrusive_ptr<DynamicSoundRemovalOperation> operation(
         new DynamicSoundRemovalOperation(u"", u"", document, channels, 0, inLength, &example, 20000, inSettings));
     operation->ProcessStart(true);
-    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(operation->GetOperationStatus(), inStatus);
+    if (inStatus != AsyncOperation::Completed) return {};
     EXPECT_EQ(operation->GetFinalLength(), inLength);
     AudioSelection selection;
     operation->GetAudioData(selection);
@@ -100,4 +102,10 @@ TEST(DynamicSoundRemoval, LeavesADocumentAloneWhenNothingIsSelected) {
     test::DocumentStore store;
     const Samples mixture = MakeTone(400, 0.3f, false);
     EXPECT_EQ(Remove(mixture, mixture, {}, 0), mixture);
+}
+
+TEST(DynamicSoundRemoval, RefusesSpectraThatLeaveGaps) {
+    test::DocumentStore store;
+    const Samples mixture(kLength);
+    Remove(mixture, mixture, {.fftSize = 4, .hopSize = 10000}, kLength, AsyncOperation::Failed);
 }
