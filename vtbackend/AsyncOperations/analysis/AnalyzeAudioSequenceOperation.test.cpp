@@ -102,11 +102,14 @@ TEST(AnalyzeAudioSequence, AllOfADocumentIsWhatItHoldsAtTheStart) {
     const auto document = test::MakeDocument({MakeSine(0.5f, 0, 20000)});
     const boost::intrusive_ptr<AudioStatisticsAnalyzer> analyzer(
         new AudioStatisticsAnalyzer(50, false, false, false, false));
-    const OperationPtr operation(new AnalyzeAudioSourceSequenceOperation(u"", u"", document, {}, analyzer));
-    ASSERT_TRUE(document->RemoveAudio(0, 15000, true));  // while it waits in its queue
-    operation->ProcessStart(true);
-    EXPECT_EQ(analyzer->GetStatisticResultData().channels.at(0).frames, 5000);
-    EXPECT_EQ(operation->GetLength(), 5000);
+    const OperationPtr whole(new AnalyzeAudioSourceSequenceOperation(u"", u"", document, {}, analyzer));
+    const OperationPtr end(new AnalyzeAudioSourceSequenceOperation(u"", u"", document, {}, analyzer, 1000, 19000));
+    ASSERT_TRUE(document->RemoveAudio(0, 15000, true));  // while they wait in their queue
+    for (const auto& [operation, frames] : {std::pair(whole, 5000), std::pair(end, 4000)}) {
+        operation->ProcessStart(true);
+        EXPECT_EQ(analyzer->GetStatisticResultData().channels.at(0).frames, frames);
+        EXPECT_EQ(operation->GetLength(), frames);
+    }
 }
 
 TEST(AnalyzeAudioSequence, AChannelThatWasTakenOutIsSilent) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vtb {
@@ -27,7 +28,9 @@ AnalyzeAudioSourceSequenceOperation::~AnalyzeAudioSourceSequenceOperation() = de
 
 void AnalyzeAudioSourceSequenceOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
-    if (mDocument && mIsWholeDocument) SetLength(mDocument->GetDuration());
+    if (!mDocument) return;
+    const std::int64_t rest = std::max<std::int64_t>(mDocument->GetDuration() - GetStart(), 0);
+    if (mIsWholeDocument || GetLength() > rest) SetLength(rest);
 }
 
 void AnalyzeAudioSourceSequenceOperation::ReleaseSnapshot() {
