@@ -25,15 +25,28 @@ static_assert((kOffsets - 1) * kOffsetStep + kLongestPiece <= static_cast<std::i
 constexpr double kLoudness = 1e-18;  // from the lowest to the highest sample
 constexpr std::uint32_t kDeterministicSeed = 257;
 
-std::atomic<float*> sNoise{nullptr};
-float sDeterministicNoise[kNoiseSamples];  // written before the flag is set, and never again
+/// Made once, before the flags that lead to it are set, and never freed: work that the end of the engine leaves behind
+/// may still read it.
+struct Noise {
+    explicit Noise(dsp::WhiteNoise inRandom) {
+        for (float& sample : samples) sample = static_cast<float>((inRandom.fRandom() - 0.5) * kLoudness);
+    }
+    alignas(64) float samples[kNoiseSamples];
+};
+
+const float* GetUsualNoise() {
+    static const Noise sNoise{dsp::WhiteNoise()};
+    return sNoise.samples;
+}
+
+const float* GetDeterministicNoise() {
+    static const Noise sNoise{dsp::WhiteNoise(kDeterministicSeed)};
+    return sNoise.samples;
+}
+
+std::atomic<bool> sHasNoise{false};
 std::atomic<bool> sIsDeterministic{false};
 std::atomic<bool> sUseTrueSilence{false};
-
-void MakeNoise(float* outNoise, dsp::WhiteNoise inRandom) {
-    for (std::size_t i = 0; i < kNoiseSamples; ++i)
-        outNoise[i] = static_cast<float>((inRandom.fRandom() - 0.5) * kLoudness);
-}
 
 /// Calls inFill (channel samples from the offset on) for every channel that there is.
 template <class Fill>
@@ -59,26 +72,18 @@ void FillPiece(float* outSamples, std::int64_t inCount, bool inAdd) {
 }  // namespace
 
 bool Initialize() {
-    float* noise = vectors::Malloc_Float(kNoiseSamples);
-    if (noise) {
-        MakeNoise(noise, dsp::WhiteNoise());
-        vectors::Free(sNoise.exchange(noise));
-    }
+    sHasNoise = GetUsualNoise() != nullptr;
     sUseTrueSilence = GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(),
                                            "vtb.SilenceUtils.UseTrueSilenceInsteadOfNoise", false);
-    return noise != nullptr;
+    return true;
 }
 
 void Terminate() {
-    vectors::Free(sNoise.exchange(nullptr));
+    sHasNoise = false;
 }
 
 bool UseDeterministicNoiseBuffer() {
-    static const bool sIsMade = [] {
-        MakeNoise(sDeterministicNoise, dsp::WhiteNoise(kDeterministicSeed));
-        return true;
-    }();
-    sIsDeterministic = sIsMade;
+    sIsDeterministic = GetDeterministicNoise() != nullptr;
     return true;
 }
 
@@ -140,9 +145,9 @@ bool CheckBuffersForSilence(const float* const* inChannels, std::uint64_t inChan
 }
 
 const float* GetNoiseBuffer(std::int64_t inCount) {
-    const float* noise = sNoise;
-    if (!noise || inCount > kLongestPiece) return nullptr;
-    return sIsDeterministic ? sDeterministicNoise : noise + vidavad::utility::Rand() % kOffsets * kOffsetStep;
+    if (!sHasNoise || inCount > kLongestPiece) return nullptr;
+    return sIsDeterministic ? GetDeterministicNoise()
+                            : GetUsualNoise() + vidavad::utility::Rand() % kOffsets * kOffsetStep;
 }
 
 }  // namespace vtb::SilenceUtils

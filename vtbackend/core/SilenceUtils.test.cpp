@@ -26,6 +26,10 @@ TEST(SilenceUtils, NoiseStandsForSilenceUntilTrueSilenceIsAskedFor) {
     EXPECT_NE(samples[kCount - 1], 0.0f);
     const float first = samples[0];
     EXPECT_TRUE(GetNoiseBuffer(65536) && !GetNoiseBuffer(65537));
+    const float* const read = GetNoiseBuffer(65536);  // by work that the engine has left behind
+    Terminate();
+    EXPECT_LE(std::abs(read[65535]), 5e-19f);
+    Initialize();
 
     EXPECT_FALSE(IsUsingDeterministicNoiseBuffer());
     EXPECT_TRUE(UseDeterministicNoiseBuffer() && IsUsingDeterministicNoiseBuffer());
