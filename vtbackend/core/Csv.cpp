@@ -1,6 +1,6 @@
 #include "vtbackend/core/Csv.h"
 
-#include "vtbackend/core/SafeSaveHelper.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -138,14 +138,12 @@ void AddFieldToRecord(Record& ioRecord, const Field& inField) {
 bool WriteDocumentToFile(const File& inFile, const Document& inDocument) {
     try {
         const auto text = BuildText(inDocument);
-        utility::SafeSaveHelper save(inFile);
-        File(save.GetWriteFile()).Create(true);
-        OPlatformByteStream stream(save.GetWriteFile());
-        stream.WriteBlock(text.data(), text.size());
-        stream.Close();
-        if (save.AllDone(true)) return true;
-        save.AllDone(false);  // nobody else knows of the side file
-        return false;
+        ReplaceFile(inFile, [&](const File& inNew) {
+            OPlatformByteStream stream(inNew);
+            stream.WriteBlock(text.data(), text.size());
+            stream.Close();
+        });
+        return true;
     } catch (const std::exception&) {
         return false;
     }
