@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/WeakLink.h"
+#include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -24,13 +25,6 @@ using SilentChannels = AudioFilter::SilentChannels;
 using lumaudiofilters::MultiChannelAudioFilterBase;
 using vidavad::threads::Step;
 namespace kernels = vuridevideraz::utility;
-
-namespace {
-
-/// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
-constexpr float kLoudestSound = 1e6f;
-
-}  // namespace
 
 /// Made ahead, and sent off by the render side.
 class AudioFilterComponent::TellSilencedMessage : public zedevirav::RealtimeMessage {
@@ -125,7 +119,7 @@ struct AudioFilterComponent::Slice {
     SilentChannels FindDamaged(const SilentChannels& inSilent) const {
         SilentChannels damaged;
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], kLoudestSound))
+            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], dsp::kLoudestSound))
                 damaged.set(c);
         if (damaged.none()) return damaged;
         host.filter->ForgetPast();  // or one bad sample would ring in it for ever

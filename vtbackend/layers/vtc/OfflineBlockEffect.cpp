@@ -6,7 +6,6 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <functional>
 #include <utility>
 
@@ -129,7 +128,7 @@ void OfflineBlockEffect::ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer&
     bool isDamaged = false;
     for (std::uint32_t c = 0; c < outOutput.GetChannelCount(); ++c) {
         const std::uint32_t count = outOutput.GetFrameCount();
-        const bool isSound = silent[c] || vuridevideraz::utility::IsWithin(count, out[c], FLT_MAX);
+        const bool isSound = silent[c] || vuridevideraz::utility::IsWithin(count, out[c], dsp::kLoudestSound);
         if (silent[c] || !isSound) std::fill_n(out[c], count, 0.0f);
         isDamaged |= !isSound;
     }

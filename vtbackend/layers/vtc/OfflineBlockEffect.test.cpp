@@ -39,13 +39,14 @@ private:
     std::size_t mIndex = 0;
 };
 
-/// What has gone in never leaves it quite, and the sample 500 makes no sense to it.
+/// What has gone in never leaves it quite, and of the sample 500 it makes nonsense.
 class Feedback : public test::TestFilter {
 public:
+    explicit Feedback(float inNonsense) : mNonsense(inNonsense) {}
     void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels&) override {
         for (std::int32_t i = 0; i < inCount; ++i)
-            outChannels[0][i] = mLast = 0.5f * mLast + inChannels[0][i] * (inChannels[0][i] == 500.0f ? NAN : 1.0f);
+            outChannels[0][i] = mLast = 0.5f * mLast + (inChannels[0][i] == 500.0f ? mNonsense : inChannels[0][i]);
     }
     bool ForgetPast() override {
         mLast = 0.0f;
@@ -53,6 +54,7 @@ public:
     }
 
 private:
+    const float mNonsense;
     float mLast = 0.0f;
 };
 
@@ -94,8 +96,10 @@ TEST(OfflineBlockEffectThreads, TakesOffTheLatencyAndKeepsTheTail) {
 }
 
 TEST(OfflineBlockEffectThreads, WhatIsNoSoundIsSilentAndEndsWithItsBlock) {
-    const Samples result = Process(new Feedback, 1, 1000, 64);
-    for (std::size_t i = 0; i < 1000; ++i) EXPECT_EQ(result[i] == 0.0f, i / 64 == 499 / 64) << i;
+    for (const float nonsense : {NAN, 1e30f}) {
+        const Samples result = Process(new Feedback(nonsense), 1, 1000, 64);
+        for (std::size_t i = 0; i < 1000; ++i) EXPECT_EQ(result[i] == 0.0f, i / 64 == 499 / 64) << i;
+    }
 }
 
 /// The host has given up before it read anything; the thread must not outlive the effect that it renders.
