@@ -181,7 +181,9 @@ FerroReader::Impl::Session FerroReader::Impl::GetPictures() {
     ExtendedErrorInfo ignored;
     FerroOpenResult opened;
     Settings settings;
-    mPictures = OpenAgain(ignored, opened, settings) == 0 ? opened.session : sound;
+    // Another film may have the name by now.
+    const bool isStillThere = filesupport::File(mPath).GetIdentity() == mIdentity;
+    mPictures = isStillThere && OpenAgain(ignored, opened, settings) == 0 ? opened.session : sound;
     return mPictures;
 }
 
@@ -206,6 +208,7 @@ void FerroReader::Impl::TakeFileBack() {
         throw std::runtime_error("the file has another format now");
     }
     mIsLetGo = false;
+    mIdentity = filesupport::File(mPath).GetIdentity();
     std::lock_guard lock(mMutex);
     mOpenResult = opened;
 }

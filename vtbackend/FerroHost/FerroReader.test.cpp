@@ -1,6 +1,7 @@
 #include "vtbackend/FerroHost/FerroReader.h"
 
 #include "support/FormatFolder.h"
+#include "support/WaveFile.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
@@ -463,6 +464,18 @@ TEST_F(FerroReaderTest, VideoFramesAreAskedForAsTheReaderWantsThem) {
     };
     EXPECT_FALSE(reader->ReadVideoFrame(13, &frame));
     EXPECT_EQ(reader->GetReadError(), u"torn");
+}
+
+TEST_F(FerroReaderTest, PicturesAreThoseOfTheFilmThatIsHeard) {
+    const test::TempFolder films;
+    test::WriteFile(films / "film.scr", {1});
+    test::WriteFile(films / "other.scr", {2});
+    ASSERT_EQ(reader->Initialize(films / "film.scr", error, settings, nullptr, options), 0);
+    std::filesystem::rename(films / "other.scr", films / "film.scr");
+    script.Forget();
+    VideoFrameContent frame;
+    EXPECT_TRUE(reader->ReadVideoFrame(0, &frame));
+    EXPECT_THAT(script.GetCommands(), ElementsAre(9));  // without an open
 }
 
 TEST_F(FerroReaderTest, ThreadsHearAFilmWhileOneOfItsPicturesHangs) {
