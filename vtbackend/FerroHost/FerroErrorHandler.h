@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/plugin/ferro.h"
 
 #include <map>
@@ -23,6 +24,33 @@ public:
 private:
     ExtendedErrorInfo mRecord;
     std::map<std::int32_t, vidavad::UTF16String> mReturnedWarnings;  // the plug-in points into them until a change
+};
+
+/// The host's side of one command.
+template <class Interface>
+class FerroHandler : public Interface {
+public:
+    ferro::FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
+
+private:
+    FerroErrorHandler mErrors;
+};
+
+/// The same for a command about a file. Plug-ins may ask for two forms of its path; only the system's own names every
+/// file.
+template <class Interface>
+class FerroFileHandler : public FerroHandler<Interface> {
+public:
+    explicit FerroFileHandler(const vidavad::UTF16String& inPath)
+        : mPath(inPath), mNativePath(vidavad::filesupport::ToNativePath(inPath)) {}
+
+    const char16_t* GetFilePath() override { return mPath.c_str(); }
+    const char* GetFilePathUTF8() override { return mNativePath.c_str(); }
+
+private:
+    const vidavad::UTF16String mPath;
+    const vidavad::UTF8String mNativePath;
 };
 
 }  // namespace vtb

@@ -63,28 +63,12 @@ boost::intrusive_ptr<FerroAudioFileSettings> FerroFormatHandler::GetSettings() {
     return mSettings;
 }
 
-ferro::FerroErrorInterface* FerroFormatHandler::GetErrorInterface() {
-    return &mErrors;
-}
-
-std::int32_t FerroFormatHandler::GetSampleRate() {
-    return mAudioFormat.GetSampleRate();
-}
-
-void FerroFormatHandler::SetSampleRate(std::int32_t inRate) {
-    mAudioFormat.SetSampleRate(inRate);
-}
-
 ferro::AudioSampleType FerroFormatHandler::GetSampleType() {
     return static_cast<ferro::AudioSampleType>(mAudioFormat.GetSampleType());
 }
 
 void FerroFormatHandler::SetSampleType(ferro::AudioSampleType inType) {
     mAudioFormat.SetSampleType(static_cast<AudioSampleType>(inType));
-}
-
-std::uint64_t FerroFormatHandler::GetChannelCount() {
-    return mAudioFormat.GetChannelCount();
 }
 
 void FerroFormatHandler::SetChannelCount(std::uint64_t inCount) {
@@ -103,50 +87,6 @@ void FerroFormatHandler::SetChannelDescription(std::uint64_t inChannel, std::uin
     mAudioFormat.SetChannelLayout(layout);
 }
 
-ferro::FerroVideoFormatInterface* FerroFormatHandler::GetVideoFormatInterface() {
-    return &mVideoFormat;
-}
-
-void FerroFormatHandler::SetFormatID(const char16_t* inId) {
-    mFormatID = TextOrEmpty(inId);
-}
-
-const char16_t* FerroFormatHandler::GetFormatID() {
-    return mFormatID.c_str();
-}
-
-const char16_t* FerroFormatHandler::GetPrivateSettings() {
-    return mPrivateSettings.GetSerialized().c_str();
-}
-
-void FerroFormatHandler::SetPrivateSettings(const char16_t* inSettings) {
-    mPrivateSettings.SetSerialized(TextOrEmpty(inSettings));
-}
-
-void FerroFormatHandler::SetExportInfoText(const char* inText) {
-    mExportInfoText = inText ? inText : "";
-}
-
-const char* FerroFormatHandler::GetExportInfoText() {
-    return mExportInfoText.c_str();
-}
-
-void FerroFormatHandler::SetXmpHandlerId(std::uint32_t inId) {
-    mXmpHandlerId = inId;
-}
-
-std::uint32_t FerroFormatHandler::GetXmpHandlerId() {
-    return mXmpHandlerId;
-}
-
-void FerroFormatHandler::SetExportInfoValue(std::uint32_t inValue) {
-    mExportInfoValue = inValue;
-}
-
-std::uint32_t FerroFormatHandler::GetExportInfoValue() {
-    return mExportInfoValue;
-}
-
 bool FerroFormatHandler::AddMetadataResource(std::uint64_t inCookie, const char* inType, std::uint64_t inSize,
                                              double inLocationHint) {
     boost::intrusive_ptr resource(new FerroMetadataResource);
@@ -154,10 +94,6 @@ bool FerroFormatHandler::AddMetadataResource(std::uint64_t inCookie, const char*
                          static_cast<std::int64_t>(inSize), inLocationHint);
     mMetadata.push_back(resource);
     return true;
-}
-
-std::int32_t FerroFormatHandler::GetMetadataResourceCount() {
-    return static_cast<std::int32_t>(mMetadata.size());
 }
 
 MetadataResource* FerroFormatHandler::FindResource(std::int32_t inIndex) const {
@@ -181,20 +117,8 @@ bool FerroFormatHandler::ReadMetadataResource(std::int32_t inIndex, void* outByt
     return resource && resource->ReadBytes(inOffset, inSize, outBytes);
 }
 
-void FerroFormatHandler::SetSampleCount(std::int64_t inCount) {
-    mSampleCount = inCount;
-}
-
-std::int64_t FerroFormatHandler::GetSampleCount() {
-    return mSampleCount;
-}
-
 void FerroFormatHandler::AddAllowedExtensions(const ferro::FerroStringList* inExtensions) {
     ferro::ForEachText(inExtensions, [this](const char* inText) { mAllowedExtensions.Add(inText); });
-}
-
-const ferro::FerroStringList* FerroFormatHandler::GetAllowedExtensions() {
-    return mAllowedExtensions.Get();
 }
 
 void FerroFormatHandler::GetOriginalMediaSettings(const char** outPlugInId, const char16_t** outFormatId,

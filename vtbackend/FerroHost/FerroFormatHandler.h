@@ -3,6 +3,7 @@
 
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroErrorHandler.h"
+#include "vtbackend/FerroHost/FerroInterfaceValues.h"
 #include "vtbackend/FerroHost/FerroVideoFormatHandler.h"
 #include "vtbackend/plugin/ferro.h"
 
@@ -14,7 +15,7 @@ class FerroPlugin;
 class FerroSessionState;
 
 /// Works on a copy of the settings; nothing comes back unless the host calls GetSettings after the command.
-class FerroFormatHandler : public ferro::FerroFormatInterface {
+class FerroFormatHandler : public FerroHandler<ferro::FerroFormatInterface> {
 public:
     /// Settings may be null for new ones. Plug-in and session are for the metadata resources that the plug-in
     /// announces; without both their bytes cannot be read.
@@ -26,39 +27,39 @@ public:
     /// The settings as the plug-in left them.
     boost::intrusive_ptr<FerroAudioFileSettings> GetSettings();
     const FerroVideoFormatHandler& GetVideoFormat() const { return mVideoFormat; }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
-    ferro::FerroErrorInterface* GetErrorInterface() override;
-    std::int32_t GetSampleRate() override;
-    void SetSampleRate(std::int32_t inRate) override;
+    std::int32_t GetSampleRate() override { return mAudioFormat.GetSampleRate(); }
+    void SetSampleRate(std::int32_t inRate) override { mAudioFormat.SetSampleRate(inRate); }
     ferro::AudioSampleType GetSampleType() override;
     void SetSampleType(ferro::AudioSampleType inType) override;
-    std::uint64_t GetChannelCount() override;
+    std::uint64_t GetChannelCount() override { return mAudioFormat.GetChannelCount(); }
     void SetChannelCount(std::uint64_t inCount) override;
     std::uint32_t GetChannelDescription(std::uint64_t inChannel) override;
     void SetChannelDescription(std::uint64_t inChannel, std::uint32_t inDescription) override;
-    ferro::FerroVideoFormatInterface* GetVideoFormatInterface() override;
-    void SetFormatID(const char16_t* inId) override;
-    const char16_t* GetFormatID() override;
-    const char16_t* GetPrivateSettings() override;
-    void SetPrivateSettings(const char16_t* inSettings) override;
-    void SetExportInfoText(const char* inText) override;
-    const char* GetExportInfoText() override;
-    void SetXmpHandlerId(std::uint32_t inId) override;
-    std::uint32_t GetXmpHandlerId() override;
-    void SetExportInfoValue(std::uint32_t inValue) override;
-    std::uint32_t GetExportInfoValue() override;
+    ferro::FerroVideoFormatInterface* GetVideoFormatInterface() override { return &mVideoFormat; }
+    void SetFormatID(const char16_t* inId) override { mFormatID = TextOrEmpty(inId); }
+    const char16_t* GetFormatID() override { return mFormatID.c_str(); }
+    const char16_t* GetPrivateSettings() override { return mPrivateSettings.GetSerialized().c_str(); }
+    void SetPrivateSettings(const char16_t* inSettings) override {
+        mPrivateSettings.SetSerialized(TextOrEmpty(inSettings));
+    }
+    void SetExportInfoText(const char* inText) override { mExportInfoText = inText ? inText : ""; }
+    const char* GetExportInfoText() override { return mExportInfoText.c_str(); }
+    void SetXmpHandlerId(std::uint32_t inId) override { mXmpHandlerId = inId; }
+    std::uint32_t GetXmpHandlerId() override { return mXmpHandlerId; }
+    void SetExportInfoValue(std::uint32_t inValue) override { mExportInfoValue = inValue; }
+    std::uint32_t GetExportInfoValue() override { return mExportInfoValue; }
     bool AddMetadataResource(std::uint64_t inCookie, const char* inType, std::uint64_t inSize,
                              double inLocationHint) override;
-    std::int32_t GetMetadataResourceCount() override;
+    std::int32_t GetMetadataResourceCount() override { return static_cast<std::int32_t>(mMetadata.size()); }
     bool GetMetadataResourceInfo(std::int32_t inIndex, ferro::FerroStringBuffer* outType, std::uint64_t* outSize,
                                  double* outLocationHint) override;
     bool ReadMetadataResource(std::int32_t inIndex, void* outBytes, std::int64_t inOffset,
                               std::int64_t inSize) override;
-    void SetSampleCount(std::int64_t inCount) override;
-    std::int64_t GetSampleCount() override;
+    void SetSampleCount(std::int64_t inCount) override { mSampleCount = inCount; }
+    std::int64_t GetSampleCount() override { return mSampleCount; }
     void AddAllowedExtensions(const ferro::FerroStringList* inExtensions) override;
-    const ferro::FerroStringList* GetAllowedExtensions() override;
+    const ferro::FerroStringList* GetAllowedExtensions() override { return mAllowedExtensions.Get(); }
     void GetOriginalMediaSettings(const char** outPlugInId, const char16_t** outFormatId,
                                   const char16_t** outPrivateSettings) override;
 
@@ -78,7 +79,6 @@ private:
     std::int64_t mSampleCount;
     ferro::FerroStringListOwner mAllowedExtensions;
     vidavad::UTF8String mOriginalPlugInId;
-    FerroErrorHandler mErrors;
     FerroVideoFormatHandler mVideoFormat;
 };
 

@@ -1,7 +1,6 @@
-/// Texts, paths and buffers as they cross the plug-in interface.
+/// Texts and buffers as they cross the plug-in interface.
 #pragma once
 
-#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
@@ -24,14 +23,6 @@ std::vector<vidavad::UTF16String> WidenTexts(const ferro::FerroStringList* inLis
 
 /// Fills a buffer of the plug-in, with a new array when its own is too small.
 void CopyText(const vidavad::UTF8String& inText, ferro::FerroStringBuffer& ioBuffer);
-
-/// A path in the two forms that plug-ins may ask for. Only the system's own names every file.
-struct FerroFilePath {
-    explicit FerroFilePath(const vidavad::UTF16String& inPath)
-        : wide(inPath), native(vidavad::filesupport::ToNativePath(inPath)) {}
-    const vidavad::UTF16String wide;
-    const vidavad::UTF8String native;
-};
 
 void* ChannelBuffer(const std::vector<void*>& inChannels, std::int32_t inChannel);  // null when out of range
 

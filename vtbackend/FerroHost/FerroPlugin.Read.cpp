@@ -17,60 +17,45 @@ namespace {
 
 constexpr std::uint64_t kDefaultOpenHint = 0x100000;
 
-class FerroPreOpenForReadHandler final : public FerroPreOpenInterface {
+class FerroPreOpenForReadHandler final : public FerroFileHandler<FerroPreOpenInterface> {
 public:
-    explicit FerroPreOpenForReadHandler(const UTF16String& inPath) : mPath(inPath) {}
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
+    explicit FerroPreOpenForReadHandler(const UTF16String& inPath) : FerroFileHandler(inPath) {}
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     void SetRequiresUserInteraction(bool inRequired) override { mRequired = inRequired; }
     bool GetRequiresUserInteraction() override { return mRequired; }
-    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
 
 private:
-    const FerroFilePath mPath;
-    FerroErrorHandler mErrors;
     bool mRequired = false;
 };
 
-class FerroRunImportSettingsDialogHandler final : public FerroRunImportSettingsDialogInterface {
+class FerroRunImportSettingsDialogHandler final : public FerroFileHandler<FerroRunImportSettingsDialogInterface> {
 public:
     FerroRunImportSettingsDialogHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings,
                                         void* inParentWindow)
-        : mPath(inPath), mFormat(inSettings), mParentWindow(inParentWindow) {}
+        : FerroFileHandler(inPath), mFormat(inSettings), mParentWindow(inParentWindow) {}
     FerroPlugin::Settings GetSettings() { return mFormat.GetSettings(); }
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void* GetParentWindow() override { return mParentWindow; }
     void SetCancelled(bool inCancelled) override { mCancelled = inCancelled; }
     bool GetCancelled() override { return mCancelled; }
 
 private:
-    const FerroFilePath mPath;
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
     void* const mParentWindow;
     bool mCancelled = false;
 };
 
-class FerroOpenHandler final : public FerroOpenInterface {
+class FerroOpenHandler final : public FerroFileHandler<FerroOpenInterface> {
 public:
     FerroOpenHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings,
                      const std::function<void(float)>& inTellProgress)
-        : mPath(inPath), mFormat(inSettings), mTellProgress(inTellProgress) {
+        : FerroFileHandler(inPath), mFormat(inSettings), mTellProgress(inTellProgress) {
         mResult.session = new FerroSessionState(nullptr);
         mResult.openHint = kDefaultOpenHint;
     }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
     FerroOpenResult TakeResult() { return std::move(mResult); }
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void SetSessionData(void* inData) override { mResult.session->SetSessionData(inData); }
     void* GetSessionData() override { return mResult.session->GetSessionData(); }
@@ -87,14 +72,12 @@ public:
     }
 
 private:
-    const FerroFilePath mPath;
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
     const std::function<void(float)>& mTellProgress;
     FerroOpenResult mResult;
 };
 
-class FerroReadHandler final : public FerroReadSamplesInterface {
+class FerroReadHandler final : public FerroHandler<FerroReadSamplesInterface> {
 public:
     FerroReadHandler(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
                      std::int32_t inBytesPerSample)
@@ -112,11 +95,8 @@ public:
     std::int64_t GetBufferSize() override { return mBufferSize; }
     void SetSamplesRead(std::int64_t inCount) override { mSamplesRead = inCount; }
     void SetNewSampleCount(std::int64_t inCount) override { mNewSampleCount = inCount; }
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
-    FerroErrorHandler mErrors;
     const std::int64_t mStart, mCount;
     const std::vector<void*>& mChannels;
     const std::int64_t mBufferSize;
@@ -124,7 +104,7 @@ private:
     std::optional<std::int64_t> mNewSampleCount;
 };
 
-class FerroReadRawHandler final : public FerroReadSamplesRawInterface {
+class FerroReadRawHandler final : public FerroHandler<FerroReadSamplesRawInterface> {
 public:
     FerroReadRawHandler(std::int64_t inOffset, std::int64_t inCount, void* outBytes)
         : mOffset(inOffset), mCount(inCount), mBytes(outBytes) {}
@@ -132,16 +112,13 @@ public:
     std::int64_t GetByteOffset() override { return mOffset; }
     std::int64_t GetByteCount() override { return mCount; }
     void* GetBuffer() override { return mBytes; }
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
-    FerroErrorHandler mErrors;
     const std::int64_t mOffset, mCount;
     void* const mBytes;
 };
 
-class FerroReadVideoFrameHandler final : public FerroReadVideoFrameInterface {
+class FerroReadVideoFrameHandler final : public FerroHandler<FerroReadVideoFrameInterface> {
 public:
     FerroReadVideoFrameHandler(std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
                                std::uint32_t inFlags, void* outFrame)
@@ -152,18 +129,15 @@ public:
     FerroVideoFormatInterface* GetVideoFormatInterface() override { return &mFormat; }
     std::uint32_t GetFrameFlags() override { return mFlags; }
     void* GetDestination() override { return mDestination; }
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
-    FerroErrorHandler mErrors;
     const std::uint32_t mStream, mFrame;
     FerroVideoFormatHandler mFormat;
     const std::uint32_t mFlags;
     void* const mDestination;
 };
 
-class FerroReadMetadataHandler final : public FerroReadMetadataInterface {
+class FerroReadMetadataHandler final : public FerroHandler<FerroReadMetadataInterface> {
 public:
     FerroReadMetadataHandler(std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize, void* outBytes)
         : mCookie(inCookie), mOffset(inOffset), mSize(inSize), mBytes(outBytes) {}
@@ -172,11 +146,8 @@ public:
     std::int64_t GetOffset() override { return mOffset; }
     std::int64_t GetSize() override { return mSize; }
     void* GetBuffer() override { return mBytes; }
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
-    FerroErrorHandler mErrors;
     const std::uint64_t mCookie;
     const std::int64_t mOffset, mSize;
     void* const mBytes;
@@ -207,8 +178,7 @@ std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpen
     outResult = {};
     if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
     FerroPreOpenForReadHandler handler(inPath);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroPreOpenInterface>(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
     outResult.error = TakeErrors(handler.GetErrors(), result);
     if (result == kFerroInterfaceReturnCode_Success)
         outResult.requiresUserInteraction = handler.GetRequiresUserInteraction();
@@ -219,8 +189,7 @@ bool FerroPlugin::RunImportSettingsDialog(const UTF16String& inPath, Settings in
                                           void* inParentWindow, bool& outCancelled) const {
     if (!mImpl->IsLoaded()) return false;
     FerroRunImportSettingsDialogHandler handler(inPath, inSettings, inParentWindow);
-    const std::int32_t result = mImpl->CallPlugIn<FerroRunImportSettingsDialogInterface>(
-        kFerroInterfaceCommand_RunImportSettingsDialog, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_RunImportSettingsDialog, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outCancelled = handler.GetCancelled();
@@ -231,7 +200,7 @@ std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult
                                       ExtendedErrorInfo& outError, Settings inSettings,
                                       const std::function<void(float)>& inTellProgress) const {
     FerroOpenHandler handler(inPath, inSettings, inTellProgress);
-    const std::int32_t result = mImpl->CallPlugIn<FerroOpenInterface>(kFerroInterfaceCommand_OpenForRead, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_OpenForRead, {}, handler);
     if (result == kFerroInterfaceReturnCode_Success) outResult = handler.TakeResult();  // first: the caller closes it
     outError = TakeErrors(handler.GetErrors(), result);
     return result;
@@ -241,8 +210,7 @@ std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSetting
                                          ExtendedErrorInfo* outError) {
     if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
     FerroFormatHandler handler({}, this, inSession);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroFormatInterface>(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
     if (outError) *outError = TakeErrors(handler.GetErrors(), result);
     if (result != kFerroInterfaceReturnCode_Success) return result;
     outSettings = handler.GetSettings();
@@ -256,8 +224,7 @@ bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int6
                               const std::vector<void*>& outChannels, std::int32_t inBytesPerSample,
                               std::int64_t& outRead, std::int64_t& outNewSampleCount, UTF16String* outReason) const {
     FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroReadSamplesInterface>(kFerroInterfaceCommand_ReadSamples, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamples, inSession, handler);
     const bool succeeded = CheckRead(result, handler.GetErrors(), outReason);
     outRead = succeeded ? handler.GetSamplesRead() : 0;
     if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
@@ -267,8 +234,7 @@ bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int6
 bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
                                  UTF16String* outReason) const {
     FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroReadSamplesRawInterface>(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
     return CheckRead(result, handler.GetErrors(), outReason);
 }
 
@@ -276,16 +242,14 @@ bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std:
                                  const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame,
                                  UTF16String* outReason) const {
     FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroReadVideoFrameInterface>(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
     return CheckRead(result, handler.GetErrors(), outReason);
 }
 
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
                                void* outBytes) const {
     FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroReadMetadataInterface>(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
     return CheckRead(result, handler.GetErrors());
 }
 

@@ -15,14 +15,13 @@ namespace {
 
 constexpr std::uint64_t kFixAllMask = 7;
 
-class FerroGetExportSettingsInfoHandler final : public FerroGetExportSettingsInfoInterface {
+class FerroGetExportSettingsInfoHandler final : public FerroHandler<FerroGetExportSettingsInfoInterface> {
 public:
     FerroGetExportSettingsInfoHandler(const FerroPlugin::Settings& inSettings, std::uint32_t inFixFormatMode)
         : mFormat(inSettings), mFixFormatMode(inFixFormatMode) {}
     FerroPlugin::Settings GetSettings() { return mFormat.GetSettings(); }
     FerroPlugin::ExtendedExportSettingsInfo GetInfo();
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     std::uint32_t GetFixFormatMode() override { return mFixFormatMode; }
     void SetExportInfoNumber(std::uint64_t inNumber) override { mInfo.exportInfoNumber = inNumber; }
@@ -35,7 +34,6 @@ public:
     const char16_t* GetExportInfoDescription() override { return mInfo.description.c_str(); }
 
 private:
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
     const std::uint32_t mFixFormatMode;
     FerroPlugin::ExtendedExportSettingsInfo mInfo;
@@ -47,17 +45,16 @@ FerroPlugin::ExtendedExportSettingsInfo FerroGetExportSettingsInfoHandler::GetIn
     info.xmpHandlerId = mFormat.GetXmpHandlerId();
     info.exportInfoValue = mFormat.GetExportInfoValue();
     info.allowedExtensions = WidenTexts(mFormat.GetAllowedExtensions());
-    info.error = mErrors.GetRecord();
+    info.error = GetErrors();
     return info;
 }
 
-class FerroRunExportSettingsDialogHandler final : public FerroRunExportSettingsDialogInterface {
+class FerroRunExportSettingsDialogHandler final : public FerroHandler<FerroRunExportSettingsDialogInterface> {
 public:
     FerroRunExportSettingsDialogHandler(const FerroPlugin::Settings& inSettings, void* inParentWindow, bool inFixAll)
         : mFormat(inSettings), mParentWindow(inParentWindow), mFixFormatMask(inFixAll ? kFixAllMask : 0) {}
     FerroPlugin::Settings GetSettings() { return mFormat.GetSettings(); }
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void* GetParentWindow() override { return mParentWindow; }
     void SetCancelled(bool inCancelled) override { mCancelled = inCancelled; }
@@ -65,23 +62,18 @@ public:
     std::uint64_t GetFixFormatMask() override { return mFixFormatMask; }
 
 private:
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
     void* const mParentWindow;
     const std::uint64_t mFixFormatMask;
     bool mCancelled = false;
 };
 
-class FerroWriteStartHandler final : public FerroWriteStartInterface {
+class FerroWriteStartHandler final : public FerroFileHandler<FerroWriteStartInterface> {
 public:
     FerroWriteStartHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings)
-        : mPath(inPath), mFormat(inSettings), mSession(new FerroSessionState(nullptr)) {}
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
+        : FerroFileHandler(inPath), mFormat(inSettings), mSession(new FerroSessionState(nullptr)) {}
     const FerroPlugin::Session& GetSession() const { return mSession; }
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
-    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void SetFormatFlags(std::uint32_t inFlags) override { mFormatFlags = inFlags; }
     std::uint32_t GetFormatFlags() override { return mFormatFlags; }
@@ -91,21 +83,18 @@ public:
     void* GetSessionData() override { return mSession->GetSessionData(); }
 
 private:
-    const FerroFilePath mPath;
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
     const FerroPlugin::Session mSession;
     std::uint32_t mFormatFlags = 0;
     UTF16String mFormatDescription;
 };
 
-class FerroWriteSamplesHandler final : public FerroWriteSamplesInterface {
+class FerroWriteSamplesHandler final : public FerroHandler<FerroWriteSamplesInterface> {
 public:
     FerroWriteSamplesHandler(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
                              const FerroPlugin::Settings& inSettings)
         : mStart(inStart), mCount(inCount), mChannels(inChannels), mSettings(inSettings) {}
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     std::int64_t GetStartSample() override { return mStart; }
     std::int64_t GetSampleCount() override { return mCount; }
     void* GetChannelBuffer(std::int32_t inChannel) override { return ChannelBuffer(mChannels, inChannel); }
@@ -113,29 +102,24 @@ public:
         if (!mFormat) mFormat.emplace(mSettings);
         return &*mFormat;
     }
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
     const std::int64_t mStart, mCount;
     const std::vector<void*>& mChannels;
     const FerroPlugin::Settings& mSettings;
-    FerroErrorHandler mErrors;
     std::optional<FerroFormatHandler> mFormat;  // only made for plug-ins that ask: it copies all metadata
 };
 
-class FerroWriteFinishHandler final : public FerroWriteFinishInterface {
+class FerroWriteFinishHandler final : public FerroHandler<FerroWriteFinishInterface> {
 public:
     FerroWriteFinishHandler(bool inAbandoned, const FerroPlugin::Settings& inSettings)
         : mAbandoned(inAbandoned), mFormat(inSettings) {}
-    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
-    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     bool GetAbandoned() override { return mAbandoned; }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
 
 private:
     const bool mAbandoned;
-    FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
 };
 
@@ -144,8 +128,7 @@ private:
 bool FerroPlugin::GetDefaultFormat(Settings& outSettings) {
     if (!mImpl->IsLoaded()) return false;
     FerroGetDefaultFormatHandler handler({}, this);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroFormatInterface>(kFerroInterfaceCommand_GetDefaultFormat, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetDefaultFormat, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outSettings->SetHandlerID({GetInfo().id, {}});
@@ -157,8 +140,7 @@ bool FerroPlugin::GetExportSettingsInfo(Settings inSettings, std::uint32_t inFix
     outInfo = {};
     if (!mImpl->IsLoaded()) return false;
     FerroGetExportSettingsInfoHandler handler(inSettings, inFixFormatMode);
-    const std::int32_t result = mImpl->CallPlugIn<FerroGetExportSettingsInfoInterface>(
-        kFerroInterfaceCommand_GetExportSettingsInfo, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetExportSettingsInfo, {}, handler);
     const bool unchanged = result == kFerroInterfaceReturnCode_Success;
     if (!unchanged && result != kFerroInterfaceReturnCode_SettingsAdjusted) {
         outInfo.error = TakeErrors(handler.GetInfo().error, result);
@@ -174,8 +156,7 @@ bool FerroPlugin::RunExportSettingsDialog(Settings inSettings, Settings& outSett
                                           bool inFixAll, bool& outCancelled) const {
     if (!mImpl->IsLoaded()) return false;
     FerroRunExportSettingsDialogHandler handler(inSettings, inParentWindow, inFixAll);
-    const std::int32_t result = mImpl->CallPlugIn<FerroRunExportSettingsDialogInterface>(
-        kFerroInterfaceCommand_RunExportSettingsDialog, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_RunExportSettingsDialog, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outCancelled = handler.GetCancelled();
@@ -186,8 +167,7 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
                              std::uint32_t& outFormatFlags, UTF16String& outFormatDescription,
                              ExtendedErrorInfo& outError) const {
     FerroWriteStartHandler handler(inPath, inSettings);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroWriteStartInterface>(kFerroInterfaceCommand_WriteStart, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteStart, {}, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSession = handler.GetSession();
@@ -199,8 +179,7 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
 bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
                                const std::vector<void*>* inChannels, ExtendedErrorInfo& outError) const {
     FerroWriteSamplesHandler handler(inStart, inCount, *inChannels, inSettings);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroWriteSamplesInterface>(kFerroInterfaceCommand_WriteSamples, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteSamples, inSession, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }
@@ -208,8 +187,7 @@ bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int6
 bool FerroPlugin::WriteFinish(Session inSession, Settings inSettings, bool inAbandon,
                               ExtendedErrorInfo& outError) const {
     FerroWriteFinishHandler handler(inAbandon, inSettings);
-    const std::int32_t result =
-        mImpl->CallPlugIn<FerroWriteFinishInterface>(kFerroInterfaceCommand_WriteFinish, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteFinish, inSession, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }

@@ -149,7 +149,7 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
     info.modificationTime = GetModificationTime(inModulePath);
     FerroGetFerroInfoHandler handler(info);
     const std::int32_t result =
-        impl.CallPlugIn<FerroGetFerroInfoInterface>(kFerroInterfaceCommand_GetInfo, {}, handler);
+        impl.CallPlugIn(kFerroInterfaceCommand_GetInfo, {}, static_cast<FerroGetFerroInfoInterface*>(&handler));
     if (result != kFerroInterfaceReturnCode_Success) return refuse("it does not say what it is");
     if (!IsUsable(info)) return refuse("it has no id or no file types");
     impl.mInfo = std::move(info);

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "vtbackend/core/ModuleWrapper.h"
+#include "vtbackend/FerroHost/FerroErrorHandler.h"
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/plugin/ferro.h"
 
 #include <mutex>
-#include <type_traits>
 
 namespace vtb {
 
@@ -29,12 +29,11 @@ public:
                             void* inInterface = nullptr) const {
         return CallPlugIn(GetModule(), inCommand, inSession, inInterface);
     }
-    /// For commands with an interface. Callers name its type, so that the plug-in gets a pointer to just that part of
-    /// the host's object.
+    /// The plug-in gets a pointer to just the interface in the host's object.
     template <class Interface>
     std::int32_t CallPlugIn(ferro::FerroInterfaceCommand inCommand, const Session& inSession,
-                            std::type_identity_t<Interface>& inInterface) const {
-        return CallPlugIn(inCommand, inSession, static_cast<void*>(&inInterface));
+                            FerroHandler<Interface>& ioHandler) const {
+        return CallPlugIn(inCommand, inSession, static_cast<void*>(static_cast<Interface*>(&ioHandler)));
     }
 
     FerroInfo mInfo;
