@@ -1,5 +1,7 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
+#include "vtbackend/layers/vidavad/Failures.h"
+
 #include <algorithm>
 #include <mutex>
 #include <thread>
@@ -8,6 +10,33 @@
 namespace zedevirav {
 
 using MessagePtr = boost::intrusive_ptr<RealtimeMessage>;
+
+namespace {
+
+using Phase = RealtimeMessage::Result (RealtimeMessage::*)();
+
+/// What one message throws, or a listener that it tells, keeps no other one from its turn: it has done what it could.
+/// Where memory was missing it can have another turn.
+RealtimeMessage::Result ExecutePhase(RealtimeMessage& ioMessage, Phase inPhase) {
+    try {
+        return (ioMessage.*inPhase)();
+    } catch (const std::bad_alloc&) {
+        throw;
+    } catch (...) {
+        vidavad::debug::TraceFailure("What is played was changed only in part");
+        return RealtimeMessage::kFinished;
+    }
+}
+
+RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept {
+    try {
+        return ExecutePhase(ioMessage, &RealtimeMessage::ExecuteOnRealtimeThread);
+    } catch (const std::bad_alloc&) {
+        return RealtimeMessage::kFinished;
+    }
+}
+
+}  // namespace
 
 RealtimeMessage::RealtimeMessage() = default;
 RealtimeMessage::~RealtimeMessage() = default;
@@ -68,7 +97,7 @@ RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnControlThread() {
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteMembers(Result (RealtimeMessage::*inPhase)()) {
     Result result = kFinished;
     for (Member& member : mMembers) {
-        if (!member.finished) member.finished = (*member.message.*inPhase)() == kFinished;
+        if (!member.finished) member.finished = ExecutePhase(*member.message, inPhase) == kFinished;
         if (!member.finished) result = kGoOn;
     }
     return result;
@@ -226,19 +255,6 @@ struct RealtimeMessageQueue::Impl {
     vidavad::UTF16String mDescription;
 };
 
-namespace {
-
-/// An exception must not leave the render cycle: the message that threw has done what it could.
-RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept {
-    try {
-        return ioMessage.ExecuteOnRealtimeThread();
-    } catch (...) {
-        return RealtimeMessage::kFinished;
-    }
-}
-
-}  // namespace
-
 /// Needs the render turn. What the phases themselves post waits for the next turn, unless the queue is cleared: then
 /// nobody else will come for it.
 void RealtimeMessageQueue::Impl::RunRenderPhases() {
@@ -256,7 +272,8 @@ void RealtimeMessageQueue::Impl::RunControlPhases(Batch& outFinished) {
     while (MessagePtr message = mControlBatch.PopFront()) {
         bool finished = message->mFinished;
         try {
-            finished = finished || message->ExecuteOnControlThread() == RealtimeMessage::kFinished;
+            finished = finished ||
+                       ExecutePhase(*message, &RealtimeMessage::ExecuteOnControlThread) == RealtimeMessage::kFinished;
         } catch (const std::bad_alloc&) {
             // It has its turn again: a recording would else end here. What the render side has found out stays.
             mToControlSide.Push(std::move(message));

@@ -206,6 +206,20 @@ TEST_F(RealtimeMessages, ThatThrowOnTheRenderSideEndThere) {
     EXPECT_EQ(TakeLog(), "ap ar ac a~ ");
 }
 
+/// Some listener does.
+TEST_F(RealtimeMessages, ThatThrowOnTheControlSideKeepNoOthersFromTheirTurn) {
+    class Failing : public RealtimeMessage {
+        Result ExecuteOnControlThread() override { throw std::runtime_error("no"); }
+    };
+    const boost::intrusive_ptr<RealtimeMultiMessage> bundle(new RealtimeMultiMessage);
+    for (const MessagePtr& message : {MessagePtr(new Failing), Message('a', LoggedMessage::kSecondControl)})
+        bundle->AddMessage(message);
+    mQueue->Post(new Failing);
+    mQueue->Post(bundle);
+    for (int i = 0; i < 2; ++i) EXPECT_NO_THROW(mQueue->PumpFromControlThread());
+    EXPECT_EQ(TakeLog(), "ap ar ac ar ac ");
+}
+
 TEST(RealtimeMessagesThreads, RenderingStartsAfterThePhasesThatAControlPumpStillRuns) {
     const QueuePtr queue = new RealtimeMessageQueue(16);
     for (int round = 0; round < 200; ++round) {
