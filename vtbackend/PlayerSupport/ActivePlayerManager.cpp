@@ -19,18 +19,17 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
     const PlayerPtr old = GetActivePlayer();
     if (inPlayer && inPlayer == old) return;
     mPreChanged(old, inPlayer);
-    if (const PlayerPtr active = GetActivePlayer()) {  // a listener may have changed it
+    AudioDeviceRenderer& device = AudioDeviceRenderer::Instance();
+    while (const PlayerPtr active = GetActivePlayer()) {  // whoever hears of the end may choose another one
         active->StopSynchronous(true, true);
         active->Deactivate();
+        if (active == GetActivePlayer()) device.ConnectToPlayer({});
     }
-    AudioDeviceRenderer& device = AudioDeviceRenderer::Instance();
     if (inPlayer && inPlayer->GetMasterPlaybackStream()) {
         device.SetAudioStreamWritesDirectlyToDeviceStreams(true);
         device.RegisterPlaybackStream(inPlayer->GetMasterPlaybackStream());
         device.ConnectToPlayer(inPlayer);
         inPlayer->Activate();
-    } else {
-        device.ConnectToPlayer({});
     }
     mPostChanged(old, inPlayer);
 }

@@ -285,6 +285,23 @@ private:
     std::int64_t mNext = 0;
 };
 
+TEST_F(OtherPlayersThreads, WhoeverHearsThatAPlayerEndsMayChooseAnother) {
+    const auto next = NewPlayerFactory::Create(test::MakeDocument({Samples(5000, 0.5f)}));
+    const auto meanwhile = player;
+    const auto first = NewPlayerFactory::Create(test::MakeDocument({Samples(5000, 0.25f)}));
+    Connect(first);
+    first->Play();
+    Run(500);
+    const boost::signals2::scoped_connection stopped =
+        first->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) {
+            ActivePlayerManager::Get().SetActivePlayer(meanwhile);
+            meanwhile->Play();
+        });
+    Connect(next);
+    EXPECT_EQ(ActivePlayerManager::Get().GetActivePlayer(), next);
+    EXPECT_TRUE(meanwhile->IsStopped()) << "nobody hears it";
+}
+
 TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     Connect(NewPlayerFactory::CreateDirectRender(new Counter));
     EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), std::numeric_limits<std::int64_t>::max());
