@@ -3,8 +3,7 @@
 #include "vtbackend/layers/vidavad/Denormals.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 
-#include <exception>
-#include <thread>
+#include <utility>
 
 #include <time.h>
 
@@ -46,17 +45,12 @@ void ServiceThread::Add(Client& ioClient) {
     std::unique_lock lock(mLock);
     mServed.wait(lock, [this] { return !mEnds; });  // it would take the wake-ups
     if (!mThread.joinable()) mThread = std::thread([this] { Run(); });
-    Client::List list{{{}, &ioClient}};
     mClients.push_back(&ioClient);
-    ioClient.mEntry = list.extract(list.begin());
-    ioClient.mIsClient = true;
 }
 
 void ServiceThread::Remove(Client& ioClient) {
     std::unique_lock lock(mLock);
     std::erase(mClients, &ioClient);
-    ioClient.mIsClient = false;
-    DropFromDue(ioClient);
     if (IsOnOwnThread() && mServedClient == &ioClient) mServedClient = nullptr;
     mServed.wait(lock, [&] { return mServedClient != &ioClient; });
 }
@@ -98,9 +92,9 @@ void ServiceThread::Run() {
     const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);
     while (!mEnds) {
-        if (mWoken.exchange(false)) CollectDueClients();
-        if (!mDue.empty()) {
-            Serve(lock);
+        if (mWoken.exchange(false)) FindDueClients();
+        if (Client* const client = GetNextClient()) {
+            Serve(lock, *client);
             continue;
         }
         const bool briefly = std::exchange(mSomeAskAgain, false);
@@ -111,15 +105,26 @@ void ServiceThread::Run() {
     }
 }
 
-void ServiceThread::Serve(std::unique_lock<std::mutex>& ioLock) {
-    Client& client = *mDue.begin()->second;
-    DropFromDue(client);
-    mServedClient = &client;
+void ServiceThread::FindDueClients() {
+    for (Client* client : mClients) client->mIsDue = client->mIsDue || client->mAsksAgain || client->HasWork();
+}
+
+auto ServiceThread::GetNextClient() -> Client* {
+    for (std::size_t i = 0; i < mClients.size(); ++i) {
+        mTurn = (mTurn + 1) % mClients.size();
+        if (mClients[mTurn]->mIsDue) return mClients[mTurn];
+    }
+    return nullptr;
+}
+
+void ServiceThread::Serve(std::unique_lock<std::mutex>& ioLock, Client& ioClient) {
+    ioClient.mIsDue = false;
+    mServedClient = &ioClient;
     mIsServing = true;
     ioLock.unlock();
     Client::Result result = Client::kLater;
     try {
-        result = client.Serve();
+        result = ioClient.Serve();
     } catch (...) {  // whatever a format plug-in throws
         vidavad::debug::TraceFailure("Playback goes on after an error");
     }
@@ -129,25 +134,9 @@ void ServiceThread::Serve(std::unique_lock<std::mutex>& ioLock) {
     mServed.notify_all();
     if (!std::exchange(mServedClient, nullptr)) return;  // it may be gone
     // What came while it was served has not been seen: it was no use to ask it then.
-    if (client.mIsClient && (result == Client::kMore || (result == Client::kDone && client.HasWork()))) MakeDue(client);
-    client.mAsksAgain = result == Client::kLater;
-    mSomeAskAgain |= client.mAsksAgain;
-}
-
-void ServiceThread::CollectDueClients() {
-    for (Client* client : mClients)
-        if (!client->mIsDue && (client->mAsksAgain || client->HasWork())) MakeDue(*client);
-}
-
-void ServiceThread::MakeDue(Client& ioClient) {
-    ioClient.mIsDue = true;
-    ioClient.mPlace = {ioClient.GetUrgency(), ++mDueCount};
-    ioClient.mEntry.key() = ioClient.mPlace;
-    mDue.insert(std::move(ioClient.mEntry));
-}
-
-void ServiceThread::DropFromDue(Client& ioClient) {
-    if (std::exchange(ioClient.mIsDue, false)) ioClient.mEntry = mDue.extract(ioClient.mPlace);
+    ioClient.mIsDue = result == Client::kMore || (result == Client::kDone && ioClient.HasWork());
+    ioClient.mAsksAgain = result == Client::kLater;
+    mSomeAskAgain |= ioClient.mAsksAgain;
 }
 
 void ServiceThread::Sleep(bool inBriefly) {

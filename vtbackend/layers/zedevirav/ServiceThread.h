@@ -1,16 +1,14 @@
-/// A thread that serves clients, the most urgent first, and is woken without waiting.
+/// A thread that serves clients in turn, and is woken without waiting.
 #pragma once
 
 #include <boost/function.hpp>
 
 #include <atomic>
 #include <condition_variable>
+#include <cstddef>
 #include <cstdint>
-#include <map>
-#include <memory>
 #include <mutex>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include <semaphore.h>
@@ -19,8 +17,7 @@ namespace zedevirav {
 
 /// One thread for many clients, which starts with the first of them.
 ///
-/// Any thread may call it. Wake is for the render side too: it neither locks nor waits. Serving takes no memory: each
-/// client brings its place in the list of those that are due.
+/// Any thread may call it. Wake is for the render side too: it neither locks nor waits. Serving takes no memory.
 class ServiceThread {
 public:
     class Client {
@@ -31,20 +28,13 @@ public:
         /// atomic values only.
         virtual bool HasWork() const = 0;
         virtual Result Serve() = 0;
-        /// Lower values are served first, equal ones in turn.
-        virtual std::int64_t GetUrgency() const { return 0; }
 
     protected:
         ~Client() = default;
 
     private:
         friend class ServiceThread;
-        using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
-        using List = std::map<Place, Client*>;
-
-        bool mIsClient = false, mIsDue = false, mAsksAgain = false;
-        Place mPlace;            ///< among those that are due
-        List::node_type mEntry;  ///< while it is not due
+        bool mIsDue = false, mAsksAgain = false;
     };
 
     /// The one that finds out what is to be read ahead, the one that starts and stops playback, and the one that writes
@@ -75,10 +65,9 @@ public:
 private:
     bool IsOnOwnThread() const { return mThread.get_id() == std::this_thread::get_id(); }
     void Run();
-    void Serve(std::unique_lock<std::mutex>& ioLock);
-    void CollectDueClients();
-    void MakeDue(Client& ioClient);
-    void DropFromDue(Client& ioClient);
+    void FindDueClients();
+    Client* GetNextClient();
+    void Serve(std::unique_lock<std::mutex>& ioLock, Client& ioClient);
     void Sleep(bool inBriefly);
 
     sem_t mWakeUp;
@@ -87,8 +76,8 @@ private:
     std::mutex mLock;  ///< guards everything below and the clients' marks; not held while a client is served
     std::condition_variable mServed;
     std::vector<Client*> mClients;
-    Client::List mDue;
-    std::uint64_t mDueCount = 0, mServedCount = 0;
+    std::size_t mTurn = 0;  ///< whose it was last
+    std::uint64_t mServedCount = 0;
     Client* mServedClient = nullptr;  ///< null again when it is removed meanwhile
     bool mIsServing = false, mSomeAskAgain = false, mEnds = false;
     std::thread mThread;  ///< none before the first client, and while it ends
