@@ -150,10 +150,6 @@ void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
     if (turns && GetTotalDelay() > 0 && IsUnderWay()) NotifyMediaChanged();
 }
 
-bool AudioSequencePlaybackStream::IsSignificantDelay(std::int64_t inDelay) const {
-    return inDelay >= 1 && GetTimeScale() / inDelay < 10;
-}
-
 bool AudioSequencePlaybackStream::HasSignificantDelay() const {
     return IsSignificantDelay(GetTotalDelay());
 }
@@ -184,6 +180,14 @@ bool AudioSequencePlaybackStream::GetAudioDataImpl(int, std::int64_t inPosition,
     return false;
 }
 
+bool AudioSequencePlaybackStream::Render(std::int64_t inPosition, std::int64_t inCount) {
+    float speed = GetHeardSpeed();
+    bool fadesIn = false, fadesOut = false;
+    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
+    return mSequenceRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort, speed < 0.0f,
+                                           fadesIn, fadesOut);
+}
+
 void AudioSequencePlaybackStream::FetchInput() {
     const auto input = lumaudiodevice::GetCurrentStream(true);
     if (!input || input->GetNumSamplesKept() == 0) return;  // nothing is worth a pause
@@ -200,19 +204,12 @@ void AudioSequencePlaybackStream::FetchKeptInput() {
 
 // ---- Forwarding
 
-std::int64_t AudioSequencePlaybackStream::GetTotalDelay() const {
-    return mSequenceRenderer->GetTotalDelay();
-}
-std::int64_t AudioSequencePlaybackStream::GetLeadIn(std::int64_t inPosition) const {
-    return mSequenceRenderer->GetLeadIn(inPosition);
-}
 std::int64_t AudioSequencePlaybackStream::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
     return mSequenceRenderer->RenderLeadIn(inPosition, inCount);
 }
 void AudioSequencePlaybackStream::UpdateAutomation(std::int64_t inPosition) {
     mSequenceRenderer->UpdateAutomationForRendering(inPosition);
 }
-void AudioSequencePlaybackStream::BroadcastEndTimeChanged() {}
 
 bool AudioSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
     return mSequenceRenderer->GetMeterValues(inPosition, outValues, inCount);
@@ -222,9 +219,6 @@ float AudioSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
 }
 void AudioSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
     mSequenceRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
-}
-void AudioSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
-    mSequenceRenderer->SetPhaseMeterOn(inOn);
 }
 FrequencyAnalysisComponent* AudioSequencePlaybackStream::GetFrequencyAnalysisComponent() {
     return mSequenceRenderer->GetFrequencyAnalysisComponent();
@@ -237,18 +231,9 @@ void AudioSequencePlaybackStream::PostFunction(boost::function<void()> inFunctio
     mSequenceRenderer->ResetMetersForNextRenderCall(GetSpeed());
     Playable::PostFunction(std::move(inFunction));
 }
-void AudioSequencePlaybackStream::SetInputOnly(bool inOnly) {
-    mSequenceRenderer->SetInputOnly(inOnly);
-}
-bool AudioSequencePlaybackStream::IsInputOnly() const {
-    return mSequenceRenderer->IsInputOnly();
-}
 
 boost::signals2::connection AudioSequencePlaybackStream::ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot) {
     return mPunchedIn.connect(inSlot);
-}
-void AudioSequencePlaybackStream::SendPunchedInSignal(std::int64_t inPosition) {
-    mPunchedIn(inPosition);
 }
 
 void AudioSequencePlaybackStream::NotifyMediaChanged() {

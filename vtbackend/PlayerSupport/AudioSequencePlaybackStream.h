@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/PlayerSupport/MeteredPlaybackStream.h"
 #include "vtbackend/rendering/AudioSequenceRenderer.h"
@@ -24,7 +25,7 @@ class PhaseScopeAnalysisComponent;
 class AudioSequencePlaybackStream : public MeteredPlaybackStream {
 public:
     using StreamPtr = boost::intrusive_ptr<zedevirav::AudioPlaybackStream>;
-    using PunchedInSignal = boost::signals2::signal<void(std::int64_t)>;
+    using PunchedInSignal = boost::signals2::signal<void(std::int64_t), vidavad::utility::CallEach>;
     /// Gets position and length of each block, on the device thread.
     using TimecodeBroadcaster = boost::function<void(std::int64_t, std::int64_t)>;
 
@@ -48,21 +49,20 @@ public:
     void Process() override;
     void SetPunchInTime(std::int64_t inTime) override;
     void SetPunchOutTime(std::int64_t inTime) override;
-    std::int64_t GetTotalDelay() const override;
-    std::int64_t GetLeadIn(std::int64_t inPosition) const override;
+    std::int64_t GetTotalDelay() const override { return mSequenceRenderer->GetTotalDelay(); }
+    std::int64_t GetLeadIn(std::int64_t inPosition) const override { return mSequenceRenderer->GetLeadIn(inPosition); }
     std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) override;
     void UpdateAutomation(std::int64_t inPosition) override;
     void FetchInput() override;
-    void BroadcastEndTimeChanged() override;  // nobody is told
     zedevirav::PlayListData GetPlayList() const override;
 
     bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
     virtual void PostFunction(boost::function<void()> inFunction);
-    virtual void SetInputOnly(bool inOnly);
-    virtual bool IsInputOnly() const;
+    virtual void SetInputOnly(bool inOnly) { mSequenceRenderer->SetInputOnly(inOnly); }
+    virtual bool IsInputOnly() const { return mSequenceRenderer->IsInputOnly(); }
     virtual float GetPhaseMeterValue(std::int64_t inPosition);
     virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond);
-    virtual void SetPhaseMeterOn(bool inOn);
+    virtual void SetPhaseMeterOn(bool inOn) { mSequenceRenderer->SetPhaseMeterOn(inOn); }
     virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
     virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
     virtual bool HasSignificantDelay() const;
@@ -72,15 +72,17 @@ public:
 protected:
     void SetAudioSequenceRenderer(AudioSequenceRenderer::Ptr inRenderer) { mSequenceRenderer = std::move(inRenderer); }
     const StreamPtr& GetPrefetchStream() const { return mPrefetchStream; }
-    void SendPunchedInSignal(std::int64_t inPosition);
+    void SendPunchedInSignal(std::int64_t inPosition) { mPunchedIn(inPosition); }
     void NotifyMediaChanged();  // the player starts anew from where it is
     /// A latency of more than a tenth of a second.
-    bool IsSignificantDelay(std::int64_t inDelay) const;
+    bool IsSignificantDelay(std::int64_t inDelay) const { return inDelay >= 1 && GetTimeScale() / inDelay < 10; }
     /// After a pause. The clock stands until the player library's Unpause.
     void RestartRenderer();
 
     void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    /// Pulls a block out of the renderer. With the stream lock.
+    bool Render(std::int64_t inPosition, std::int64_t inCount);
 
     vidavad::threads::RecursiveMutex mStreamLock;
 

@@ -95,8 +95,6 @@ void AudioSourceSequencePlaybackStream::StopRecord() {
 
 // ---- The render side
 
-void AudioSourceSequencePlaybackStream::MarkDroppedSamplesDuringRecording() {}
-
 /// The position is what was heard when the input was played. Without music, nothing of it is left out.
 void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t inPosition,
                                                        std::int64_t inCount) {

@@ -139,11 +139,7 @@ bool AudioSourceSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int6
     const vidavad::threads::ScLock lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     if (!IsStreamReady()) return false;
-    float speed = GetHeardSpeed();
-    bool fadesIn = false, fadesOut = false;
-    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
-    mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort, speed < 0.0f, fadesIn,
-                            fadesOut);
+    Render(inPosition, inCount);
     return true;
 }
 

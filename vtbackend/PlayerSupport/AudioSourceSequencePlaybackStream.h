@@ -68,7 +68,7 @@ public:
     void StopRecord() override;
     void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
     /// On the render side, when samples were lost because nobody took the earlier ones.
-    virtual void MarkDroppedSamplesDuringRecording();
+    virtual void MarkDroppedSamplesDuringRecording() {}
 
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;

@@ -698,6 +698,20 @@ TEST_F(DocumentRecordingThreads, IsSeenToGrowThoughAListenerHasThrown) {
     store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
 }
 
+TEST_F(DocumentRecordingThreads, IsSeenToGrowThoughWhoHearsOfThePunchInThrows) {
+    bool throws = true;
+    const boost::signals2::scoped_connection listener = Stream().ConnectPunchedIn([&](std::int64_t) {
+        if (std::exchange(throws, false)) throw std::runtime_error("a listener of the host");
+    });
+    player->SetPosition(kLength);
+    player->Play();
+    Run(1000);
+    player->Record();
+    Run(60000, 1000, {MakeNoise(60000, 5), MakeNoise(60000, 6)});
+    store.PumpUntil([&] { return document->GetDuration() > kLength; });
+    EXPECT_FALSE(throws);
+}
+
 /// Each change of the document, up to the last one, in which the silence goes that was kept ahead.
 TEST_F(DocumentRecordingThreads, IsReadyInTheEndWhateverListenersThrow) {
     const auto fail = [](auto&&...) { throw std::runtime_error("a listener of the host"); };

@@ -151,11 +151,7 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     ReportJump(inPosition);
     if (!IsStreamReady() && !IsInputMonitoring()) return false;
-    float speed = GetHeardSpeed();
-    bool fadesIn = false, fadesOut = false;
-    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
-    const bool hasData = mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort,
-                                                 speed < 0.0f, fadesIn, fadesOut);
+    const bool hasData = Render(inPosition, inCount);
     if (!IsPaused()) mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
     return hasData;
 }

@@ -242,6 +242,18 @@ TEST_F(VideoPlaybackThreads, ADecoderThatIsTooSlowReadsWhatCanStillBeSeen) {
     EXPECT_GT(seen, 10);  // a third of them at best
 }
 
+TEST_F(VideoPlaybackThreads, NothingIsReadForWhoeverScrubsInAWindowThatIsNotHeard) {
+    const std::shared_ptr<zedevirav::Player> unheard = player;
+    LoadFilm(MakeVideoFormat());
+    controller->SetSource(new VideoReader, MakeVideoFormat(), 0, 1000 * kSampleRate, 0);
+    unheard->StartScrubbing();
+    unheard->StopScrubbing();
+    player->Play();
+    RunForOnePicture();
+    WaitForPicture();  // by then all have been read for who asked before
+    EXPECT_EQ(reader->GetAskedFrames(), std::vector<int>());
+}
+
 TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
     reader->isAsync = true;
     player->Play();

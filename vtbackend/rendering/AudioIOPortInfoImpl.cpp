@@ -75,13 +75,6 @@ boost::shared_array<int> CreateInputSourceToDeviceChannelMap(
 
 // ---- Both directions
 
-void AudioIOPortInfoImpl::AddData(float* const*, std::int64_t) {}
-void AudioIOPortInfoImpl::Prepare(float* const*, std::int64_t) {}
-
-std::int64_t AudioIOPortInfoImpl::GetNumSamplesInStream() const {
-    return mStream ? mStream->GetNumSamplesAvailable() : 0;
-}
-
 void AudioIOPortInfoImpl::SetWroteFirst(bool inWroteFirst) {
     mWroteFirst = inWroteFirst;
     if (!inWroteFirst && mStream) mStream->Restart();

@@ -17,10 +17,10 @@ class AudioIOPortInfoImpl {
 public:
     virtual ~AudioIOPortInfoImpl() = default;
     /// Mixes a block into the device's next one; null for silence where nobody has written yet.
-    virtual void AddData(float* const* inChannels, std::int64_t inCount);
+    virtual void AddData(float* const*, std::int64_t) {}
     /// Reads a block from the device.
-    virtual void Prepare(float* const* outChannels, std::int64_t inCount);
-    std::int64_t GetNumSamplesInStream() const;
+    virtual void Prepare(float* const*, std::int64_t) {}
+    std::int64_t GetNumSamplesInStream() const { return mStream ? mStream->GetNumSamplesAvailable() : 0; }
     const boost::shared_array<int>& GetChannelMap() const { return mChannelMap; }
 
     /// In this block some channel was written first, rather than added to.

@@ -99,27 +99,6 @@ void AudioSequenceRenderer::Stop() {
     PumpMessages();
 }
 
-void AudioSequenceRenderer::Pause() {
-    mPaused = true;
-}
-void AudioSequenceRenderer::Unpause() {
-    mPaused = false;
-}
-bool AudioSequenceRenderer::IsPaused() const {
-    return mPaused;
-}
-bool AudioSequenceRenderer::IsRunning() const {
-    return mRunning;
-}
-void AudioSequenceRenderer::SetInputOnly(bool inOnly) {
-    mInputOnly = inOnly;
-}
-bool AudioSequenceRenderer::IsInputOnly() const {
-    return mInputOnly;
-}
-void AudioSequenceRenderer::SetInputMonitoring(bool inOn) {
-    mSilenceArmedTracks = !inOn;
-}
 void AudioSequenceRenderer::SetRecording(bool inRecording) {
     mRecording = inRecording;
     if (mTrackGroupRenderer) mTrackGroupRenderer->SetRecordMonitor(inRecording);
@@ -153,7 +132,6 @@ void AudioSequenceRenderer::SetComponentsProcessingRegion(std::int64_t inStart, 
 void AudioSequenceRenderer::UpdateAutomationForRendering(std::int64_t inPosition) {
     PostFunctionOrCallWithRenderContext([this, inPosition] { UpdateAutomation(inPosition); });
 }
-void AudioSequenceRenderer::UpdateAutomation(std::int64_t) {}
 
 void AudioSequenceRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
     if (!mTrackGroupRenderer || GetBypassEffectsDelayAndAllRendering() == inBypass) return;
@@ -297,10 +275,6 @@ bool AudioSequenceRenderer::StartFadeOut() {
     return true;
 }
 
-bool AudioSequenceRenderer::HasActiveFade() const {
-    return mFadeMessage && mTrackGroupRenderer->HasActiveStartStopFade();
-}
-
 void AudioSequenceRenderer::CancelFade() {
     if (mFadeMessage) mFadeMessage->SetWaitForTheEnd(false);
     mFadeMessage.reset();
@@ -375,9 +349,6 @@ void AudioSequenceRenderer::PostFunctionOrCallWithRenderContext(boost::function<
         PostFunction(std::move(inFunction));
     else
         inFunction();
-}
-void AudioSequenceRenderer::PumpMessages() {
-    GetMessageQueue()->PumpFromControlThread();
 }
 
 void AudioSequenceRenderer::SetTrackGroupRenderer(AudioTrackGroupRenderer::Ptr inGroup) {

@@ -60,10 +60,10 @@ public:
                bool inRenderAutomation, bool inOnlyWhenReading);
     /// Waits for a block that is being rendered. May be repeated.
     void Stop();
-    virtual void Pause();  ///< only a flag: players stop a renderer to pause it
-    virtual void Unpause();
-    virtual bool IsPaused() const;
-    virtual bool IsRunning() const;
+    virtual void Pause() { mPaused = true; }  ///< only a flag: players stop a renderer to pause it
+    virtual void Unpause() { mPaused = false; }
+    virtual bool IsPaused() const { return mPaused; }
+    virtual bool IsRunning() const { return mRunning; }
     /// What an effect gave in this run was no sound, and was replaced by silence.
     bool HasSilencedEffect() const { return mContext->HasSilencedEffect(); }
     /// Playback goes on in another way.
@@ -75,11 +75,11 @@ public:
     virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd);
     virtual void SetPunchInTime(std::int64_t inPosition);
     virtual void SetPunchOutTime(std::int64_t inPosition);
-    virtual void SetInputOnly(bool inOnly);
-    virtual bool IsInputOnly() const;
+    virtual void SetInputOnly(bool inOnly) { mInputOnly = inOnly; }
+    virtual bool IsInputOnly() const { return mInputOnly; }
     virtual void SetRecording(bool inRecording);
     bool IsRecording() const { return mRecording; }
-    virtual void SetInputMonitoring(bool inOn);
+    virtual void SetInputMonitoring(bool inOn) { mSilenceArmedTracks = !inOn; }
     /// How long the way through the device is: it decides where on the timeline recorded input lies.
     void SetDeviceRecordingLatencyForSync(std::int64_t inSamples);
     void UpdateAutomationForRendering(std::int64_t inPosition);
@@ -97,7 +97,7 @@ public:
     /// How many channels the renderer's own buffer has.
     std::uint64_t GetOutputChannelCount() const;
     // Render side while it runs
-    virtual void UpdateAutomation(std::int64_t inPosition);
+    virtual void UpdateAutomation(std::int64_t) {}
     virtual void ResetMeter(float inSpeed);
 
     // Meters; level and phase are not measured in an offline renderer
@@ -113,7 +113,7 @@ public:
     // Start and stop fades, when the debug setting "VtBackEnd.FadeOnStartStop" asks for them
     /// True when there is a fade to wait for before Stop.
     bool StartFadeOut();
-    bool HasActiveFade() const;
+    bool HasActiveFade() const { return mFadeMessage && mTrackGroupRenderer->HasActiveStartStopFade(); }
     void CancelFade();
 
     // Latency
@@ -133,7 +133,7 @@ public:
     void PostFunction(boost::function<void()> inFunction);  ///< runs on the render side
     /// At once, except on the main thread, where the render side does it before its next block.
     void PostFunctionOrCallWithRenderContext(boost::function<void()> inFunction);
-    void PumpMessages();
+    void PumpMessages() { GetMessageQueue()->PumpFromControlThread(); }
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
     AudioTrackGroupRenderer* GetTrackGroupRenderer() { return mTrackGroupRenderer.get(); }
     AudioTrackGroupRenderer::Ptr GetTrackGroupRenderer() const { return mTrackGroupRenderer; }

@@ -165,26 +165,8 @@ boost::signals2::connection MultitrackSequenceRenderer::ConnectPunchedIn(const P
 
 // ---- Device input
 
-void MultitrackSequenceRenderer::MonitorInputOnly(bool inOnly) {
-    GetTrackGroupRenderer()->MonitorInputOnly(inOnly);
-}
 void MultitrackSequenceRenderer::PumpInput(bool inOn) {
     GetTrackGroupRenderer()->SetPumpInput(inOn);
-}
-void MultitrackSequenceRenderer::SetIsMME(bool inIsMME) {
-    GetTrackGroupRenderer()->SetIsMME(inIsMME);
-}
-bool MultitrackSequenceRenderer::IsMME() const {
-    return GetTrackGroupRenderer()->IsMME();
-}
-std::int64_t MultitrackSequenceRenderer::GetTotalRecordingLatency() const {
-    return GetTrackGroupRenderer()->GetTotalRecordingLatency();
-}
-std::int64_t MultitrackSequenceRenderer::GetInputPosition() const {
-    return GetTrackGroupRenderer()->GetInputPosition();
-}
-void MultitrackSequenceRenderer::SetInputPosition(std::int64_t inPosition) {
-    GetTrackGroupRenderer()->SetInputPosition(inPosition);
 }
 void MultitrackSequenceRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
     GetTrackGroupRenderer()->SetAccountForRecordingLatencyCompensation(inAccount);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/core/WeakLink.h"
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
@@ -62,7 +63,7 @@ public:
     using PlacedClips = std::vector<PlacedClip>;
     using RecordingStreamPtr = boost::intrusive_ptr<RecordingStream>;
     using RecordingStreams = std::vector<RecordingStreamPtr>;
-    using PunchedInSignal = boost::signals2::signal<void(std::int64_t)>;
+    using PunchedInSignal = boost::signals2::signal<void(std::int64_t), vidavad::utility::CallEach>;
 
     /// For playback, from a stream that reads ahead.
     static Ptr Create(DocumentPtr inDocument, StreamPtr inPrefetchStream, RenderingContextID inID);
@@ -100,13 +101,13 @@ public:
     void ClearContentWriters();
     /// With the position from which the input of all streams was recorded while the session played.
     boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
-    void MonitorInputOnly(bool inOnly);
+    void MonitorInputOnly(bool inOnly) { GetTrackGroupRenderer()->MonitorInputOnly(inOnly); }
     void PumpInput(bool inOn);  ///< reads the input also while nothing records
-    void SetIsMME(bool inIsMME);
-    bool IsMME() const;
-    std::int64_t GetTotalRecordingLatency() const;
-    std::int64_t GetInputPosition() const;
-    void SetInputPosition(std::int64_t inPosition);
+    void SetIsMME(bool inIsMME) { GetTrackGroupRenderer()->SetIsMME(inIsMME); }
+    bool IsMME() const { return GetTrackGroupRenderer()->IsMME(); }
+    std::int64_t GetTotalRecordingLatency() const { return GetTrackGroupRenderer()->GetTotalRecordingLatency(); }
+    std::int64_t GetInputPosition() const { return GetTrackGroupRenderer()->GetInputPosition(); }
+    void SetInputPosition(std::int64_t inPosition) { GetTrackGroupRenderer()->SetInputPosition(inPosition); }
     void SetAccountForRecordingLatencyCompensation(bool inAccount);
     bool GetAccountForRecordingLatencyCompensation() const;
 

@@ -39,22 +39,6 @@ void AudioInputSource::EndFile() {
 
 // ---- The stream
 
-void AudioPlaybackStream::SetInputSource(boost::intrusive_ptr<AudioInputSource> inSource) {
-    mInputSource = std::move(inSource);
-}
-
-bool AudioPlaybackStream::CanRecord() const {
-    return mInputSource != nullptr;
-}
-
-bool AudioPlaybackStream::IsArmedForRecord() const {
-    return CanRecord();
-}
-
-bool AudioPlaybackStream::WantsAllAvailableInputs() const {
-    return false;
-}
-
 /// What the recording before has left to do is done first.
 void AudioPlaybackStream::RecordPending() {
     if (mRecording) {
@@ -73,8 +57,6 @@ bool AudioPlaybackStream::PutAudioData(std::int64_t inPosition, std::int64_t inC
     return !recording || recording->Put(inPosition, inCount, inChannels);
 }
 
-void AudioPlaybackStream::FetchInput() {}
-
 bool AudioPlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
     return !mRecording || mRecording->HasRoom(inCount);
 }
@@ -86,8 +68,6 @@ void AudioPlaybackStream::StopRecord() {
     else
         PlaybackStreamTemplate::StopRecord();
 }
-
-void AudioPlaybackStream::OnRecorded(std::int64_t, std::int64_t) {}
 
 /// Whoever hears of the end may begin the next recording: behind the step, nothing of this one is left to do.
 void AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
@@ -113,10 +93,6 @@ void AudioPlaybackStream::PassThroughRecordingFinishedGate(boost::intrusive_ptr<
     if (!recording || !recording->IsEnding()) return;
     recording->WaitForEnd();
     FollowRecording(*recording);
-}
-
-boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreateRecordMessage() {
-    return new RecordMessage(this);
 }
 
 boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreatePostMessageOnRecordingQueueMessage(

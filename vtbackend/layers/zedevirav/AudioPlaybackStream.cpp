@@ -128,10 +128,6 @@ void AudioPlaybackStream::PrepareBlock() {
     mBlock = mBlocks.emplace_back(std::make_unique<Block>(channels, length)).get();
 }
 
-void AudioPlaybackStream::SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) {
-    mQueues.swap(ioSet);
-}
-
 int AudioPlaybackStream::GetNumSources() const {
     return static_cast<int>(mQueues->entries.GetCount());
 }
@@ -232,10 +228,6 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
     if (mHandlesReverse && order.IsReverse())
         for (std::size_t c = 0; c < block->channels; ++c) std::reverse(channels[c], channels[c] + inCount);
     return true;
-}
-
-bool AudioPlaybackStream::HonorLoopOnContentDuration() const {
-    return false;
 }
 
 // A block joins the next one only while the position moves by what is heard.

@@ -25,47 +25,10 @@ void PlaybackStream::Stop(bool inNotify) {
 }
 
 void PlaybackStream::Process() {
-    mReadyGate.Close();
     ReadingThreads::Instance().WaitUntil([this] { return AreSourcesReady(); });
     mStreamReady = 1;
     BroadcastStreamReadySignal();
-    mReadyGate.Open();
 }
-
-void PlaybackStream::PreRollMedia() {}
-void PlaybackStream::PreRollMediaSynchronous() {}
-void PlaybackStream::StopSynchronous() {}
-void PlaybackStream::Flush() {}
-
-bool PlaybackStream::GetDoStopRestart() const {
-    return false;
-}
-
-std::int64_t PlaybackStream::GetTotalDelay() const {
-    return 0;
-}
-
-std::int64_t PlaybackStream::GetLeadIn(std::int64_t) const {
-    return 0;
-}
-
-std::int64_t PlaybackStream::RenderLeadIn(std::int64_t, std::int64_t inCount) {
-    return inCount;
-}
-
-void PlaybackStream::UpdateAutomation(std::int64_t) {}
-
-bool PlaybackStream::AreSourcesReady() const {
-    return true;
-}
-
-bool PlaybackStream::HasMedia(const PlayOrder::Place&, std::int64_t) const {
-    return true;
-}
-
-void PlaybackStream::FollowMedia() {}
-void PlaybackStream::MoveTo(const PlayOrder::Place&, bool) {}
-void PlaybackStream::SetLeadIn(std::int64_t) {}
 
 // ---- What is heard next
 
@@ -84,18 +47,11 @@ PlayOrder PlaybackStream::MakePlayOrder() const {
     return order;
 }
 
-void PlaybackStream::FollowOrder(const PlayOrder&) {}
-
 void PlaybackStream::OrderChanged() {
     if (mPlayer)
         mPlayer->UpdateOrder();
     else
         FollowOrder(MakePlayOrder());
-}
-
-void PlaybackStream::BroadcastEndTimeChanged() {
-    MainThread::CallFunction(
-        [stream = boost::intrusive_ptr<PlaybackStream>(this)] { stream->mEndTimeChangedSignal(stream); });
 }
 
 void PlaybackStream::BroadcastStreamReadySignal() {

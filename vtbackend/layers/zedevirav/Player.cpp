@@ -31,7 +31,8 @@ std::shared_ptr<Player> Player::Create() {
 
 template <class Function>
 void Player::ForEachStream(Function inFunction) const {
-    for (const PlayerTransport::StreamPtr& stream : mTransport->GetStreams()) inFunction(*stream);
+    // A copy: whoever hears of it may replace some.
+    for (const auto& stream : std::vector(mTransport->GetStreams())) inFunction(*stream);
 }
 
 template <class Setter>
@@ -145,7 +146,7 @@ void Player::StopSynchronous(bool inNotify, bool) {
 void Player::StartScrubbing() {
     const auto self = weak_from_this().lock();  // whoever hears of a stop may let go of it
     Begin([](PlayerTransport& ioTransport) { ioTransport.Take(&PlayerTransport::StartScrubbing); });
-    if (mVideoStream) mVideoStream->PreRollMediaSynchronous();
+    if (mVideoStream && mVideoStream->IsScrubbing()) mVideoStream->PreRollMediaSynchronous();
 }
 void Player::StopScrubbing() {
     mAwaitedStart = nullptr;

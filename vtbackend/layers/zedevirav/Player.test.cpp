@@ -45,7 +45,7 @@ public:
         FramePtr frame = TakeFrame(1);
         if (failures > 0 && failures-- > 0) {
             --mOut;
-            throw std::runtime_error("a drive that is busy");
+            throw "whatever a format plug-in throws";
         }
         for (std::int64_t i = 0; i < kFrameLength; ++i)
             frame->buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
@@ -273,8 +273,10 @@ TEST_F(PlayerThreads, HearsTheMediaAsItIsAfterAChange) {
 }
 
 TEST_F(PlayerThreads, ReadsThatFailTakeNothingFromLaterOnes) {
-    NumberedSource::failures = 10;  // more than there are frames
+    NumberedSource::failures = 1 << 30;
     player->Play();
+    ExpectSamples(Play(1000), Samples(1000));  // and playback begins without them
+    NumberedSource::failures = 10;             // more than there are frames
     while (NumberedSource::failures > 0) {
         player->SetPosition(200000);
         Play(1000);
@@ -322,6 +324,34 @@ TEST_F(PlayerThreads, AListenerThatThrowsKeepsNobodyElseFromHearing) {
     EXPECT_EQ(heard->GetStartTime(), 3000) << "it has not begun anew";
     player->StopSynchronous(true, true);
     EXPECT_EQ(stops, 1);
+}
+
+TEST_F(PlayerThreads, AStreamMayBringOthersWhileAllOfThemAreSet) {
+    struct Bringing : AudioPlaybackStream {
+        Bringing() : AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true) {}
+        void SetLooping(bool inLooping) override {
+            if (const auto bring = std::exchange(bringOthers, {})) bring();
+            AudioPlaybackStream::SetLooping(inLooping);
+        }
+        void Start() override {
+            ++starts;
+            AudioPlaybackStream::Start();
+        }
+        std::function<void()> bringOthers;
+        int starts = 0;
+    };
+    const std::vector<boost::intrusive_ptr<Bringing>> streams{new Bringing, new Bringing, new Bringing};
+    streams[0]->bringOthers = [&] {
+        for (int twice = 0; twice < 2; ++twice) player->AddPlaybackStream(streams[2]);
+    };
+    player->SetMasterPlaybackStream(streams[0]);
+    player->AddPlaybackStream(streams[1]);
+    player->SetLooping(true);
+    EXPECT_TRUE(streams[1]->IsLooping());
+    player->SetMasterPlaybackStream(streams[1]);  // which stands beside the master until then
+    player->Play();
+    EXPECT_EQ(streams[1]->starts, 1);
+    EXPECT_EQ(streams[2]->starts, 1);
 }
 
 /// As a window does that closes when playback has ended.
@@ -390,7 +420,10 @@ TEST_F(PlayerThreads, ARecordingThatCannotJoinPlaybackLeavesNothing) {
 TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
     std::atomic<bool> ends{false};
     std::thread device([&] {
-        while (!ends) lumaudiodevice::RunManualCycle(500, nullptr, nullptr);
+        while (!ends) {
+            lumaudiodevice::RunManualCycle(500, nullptr, nullptr);
+            EXPECT_FALSE(player->IsRecording());  // anybody may ask
+        }
     });
     stream.reset();
     const auto makeStream = [] {

@@ -270,7 +270,6 @@ auto PlayerTransport::Run::Serve() -> Result {
     return HasWork() ? kLater : kDone;
 }
 
-/// At no moment does a stream count as stopped.
 void PlayerTransport::Run::GetReady() {
     const auto areAll = [&](const auto& inCondition) {
         return std::all_of(mStreams.begin(), mStreams.end(), inCondition);
@@ -284,9 +283,8 @@ void PlayerTransport::Run::GetReady() {
         !areAll([](const StreamPtr& inStream) { return inStream->IsStreamReady(); }))
         return;
     for (const StreamPtr& stream : mStreams) {
-        if (!stream->mIsStartPending) continue;
-        stream->mIsPlaying = true;
-        stream->mIsStartPending = false;
+        auto starting = Playable::Progress::kStarts;
+        stream->mProgress.compare_exchange_strong(starting, Playable::Progress::kPlays);
     }
     State starting = State::kStarting;
     mState.compare_exchange_strong(starting, State::kRunning);

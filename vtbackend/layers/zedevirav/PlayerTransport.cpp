@@ -103,6 +103,7 @@ void PlayerTransport::ReplaceStream(StreamPtr inBefore, StreamPtr inStream) {
     std::vector<StreamPtr> others = mStreams;
     std::erase(others, mMaster);
     std::erase(others, inBefore);
+    std::erase(others, inStream);
     if (inStream) others.push_back(std::move(inStream));
     SetStreams(mMaster, std::move(others));
 }
@@ -110,7 +111,9 @@ void PlayerTransport::ReplaceStream(StreamPtr inBefore, StreamPtr inStream) {
 /// What leaves ends when cycles run again: it may have to wait for one.
 void PlayerTransport::SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers) {
     mRun.reset();
+    std::erase(inOthers, inMaster);
     if (inMaster) inOthers.insert(inOthers.begin(), inMaster);
+    mAskedMaster.Change([&](StreamPtr& outMaster) { outMaster = inMaster; });
     for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
     {
         const lumaudiodevice::CyclePause pause;

@@ -53,7 +53,6 @@ public:
     void StopScrubbing();
     void SetPosition(std::int64_t inPosition);
 
-    const StreamPtr& GetMaster() const { return mMaster; }
     const std::vector<StreamPtr>& GetStreams() const { return mStreams; }
     /// A time of the master stream in those of another one, whose units may be pictures.
     std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
@@ -65,6 +64,7 @@ public:
     void WaitForCycle(std::int64_t inSamples);
 
     // ---- Any thread
+    StreamPtr GetMaster() const { return *mAskedMaster.Read(); }
     bool IsStartPending() const { return mState == State::kStarting; }
     bool IsStopPending() const { return mState == State::kStopping; }
     const boost::intrusive_ptr<RealtimeMessageQueue>& GetMessageQueue() const { return mQueuePump.GetQueue(); }
@@ -95,8 +95,9 @@ private:
 
     /// They change between two runs and two cycles: whoever belongs to one of these may use them without a lock.
     StreamPtr mMaster;
-    AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
-    std::vector<StreamPtr> mStreams;              ///< the master first
+    AudioPlaybackStream* mAudioMaster = nullptr;          ///< null when the master is no audio
+    std::vector<StreamPtr> mStreams;                      ///< the master first
+    vidavad::threads::Published<StreamPtr> mAskedMaster;  ///< the master for whoever asks for its state
     std::vector<boost::signals2::scoped_connection> mConnections;
     vidavad::threads::Published<PlayOrder> mOrder;
 

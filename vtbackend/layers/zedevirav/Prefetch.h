@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -31,41 +32,43 @@ public:
     using AbortSignal = boost::signals2::signal<void(PrefetchSource*, int)>;
     PrefetchSource();
     virtual ~PrefetchSource();
-    virtual void SetStartTime(std::int64_t);
-    virtual void SetActualStartTime(std::int64_t);
-    virtual void SetStartFrame(std::int64_t);
-    virtual std::int64_t GetStartFrame() const;
-    virtual void SetEndTime(std::int64_t);
-    virtual void SetEndFrame(std::int64_t);
-    virtual std::int64_t GetEndFrame() const;
-    virtual void SetLoopBackTime(std::int64_t);
-    virtual void SetLoopBackFrame(std::int64_t);
-    virtual std::int64_t GetLoopBackFrame() const;
+    virtual void SetStartTime(std::int64_t inTime) { mStartTime = inTime; }
+    virtual void SetActualStartTime(std::int64_t inTime) { mActualStartTime = inTime; }
+    virtual void SetStartFrame(std::int64_t inFrame) { mStartFrame = inFrame; }
+    virtual std::int64_t GetStartFrame() const { return mStartFrame; }
+    virtual void SetEndTime(std::int64_t inTime) { mEndTime = inTime; }
+    virtual void SetEndFrame(std::int64_t inFrame) { mEndFrame = inFrame; }
+    virtual std::int64_t GetEndFrame() const { return mEndFrame; }
+    virtual void SetLoopBackTime(std::int64_t inTime) { mLoopBackTime = inTime; }
+    virtual void SetLoopBackFrame(std::int64_t inFrame) { mLoopBackFrame = inFrame; }
+    virtual std::int64_t GetLoopBackFrame() const { return mLoopBackFrame; }
     virtual void SetSpeed(float inSpeed, std::int64_t inFrame);
     virtual void SetSpeed(float inSpeed);
     virtual void TickFrameNumber(std::int64_t& ioFrame, std::int64_t inStep);
-    virtual int GetSpeedChangeFudgeFactor() const;
-    virtual void SetLooping(bool);
-    virtual bool IsLooping() const;
+    virtual int GetSpeedChangeFudgeFactor() const { return 2; }
+    virtual void SetLooping(bool inLooping) { mLooping = inLooping; }
+    virtual bool IsLooping() const { return mLooping; }
     virtual void SetPlaying(bool);
-    virtual bool IsScrubbing() const;
-    virtual void SetScrubbing(bool);
-    virtual bool IsPlaying() const;
-    virtual void SetLastFrameRead(std::int64_t);
-    virtual std::int64_t GetSamplesPerFrame() const;
-    virtual std::int64_t GetStepSize() const;
+    virtual bool IsScrubbing() const { return mScrubbing; }
+    virtual void SetScrubbing(bool inScrubbing) { mScrubbing = inScrubbing; }
+    virtual bool IsPlaying() const { return mPlaying; }
+    virtual void SetLastFrameRead(std::int64_t inFrame) { mLastFrameRead = inFrame; }
+    virtual std::int64_t GetSamplesPerFrame() const { return mSamplesPerFrame; }
+    virtual std::int64_t GetStepSize() const { return mStepSize; }
     virtual void SetStepSize(std::int64_t);
-    virtual std::int64_t GetStepSizeChangedFrame() const;
-    virtual void SetDuration(std::int64_t);
-    virtual std::int64_t GetDuration() const;
+    virtual std::int64_t GetStepSizeChangedFrame() const { return mStepSizeChangedFrame; }
+    virtual void SetDuration(std::int64_t inDuration) { mDuration = inDuration; }
+    virtual std::int64_t GetDuration() const { return mDuration; }
     virtual std::int64_t GetDurationInFrames() const;
-    virtual std::int64_t GetPlayRangeInFrames() const;
+    virtual std::int64_t GetPlayRangeInFrames() const {
+        return std::abs(GetEndFrame() - (IsLooping() ? GetLoopBackFrame() : GetStartFrame()));
+    }
     virtual void Start(std::int64_t inFrame, std::int64_t inStep);
     virtual void Stop();
-    virtual void CancelRender(const vidavad::utility::Guid&);
+    virtual void CancelRender(const vidavad::utility::Guid&) {}
     virtual void CancelFrames(bool inReset, T inFrames);
-    virtual std::int64_t GetNumSamplesAheadOfPlayback() const;
-    virtual void ReAllocate(int, int);
+    virtual std::int64_t GetNumSamplesAheadOfPlayback() const { return mNumPrefetchBuffers * mSamplesPerFrame; }
+    virtual void ReAllocate(int, int) {}
     virtual void RecycleBuffer(T inFrame) = 0;
     /// The frame's number. -1: nothing now; when the next frame number has moved on all the same, that frame is silent.
     virtual std::int64_t GetNextFrame(T* outFrame) = 0;
@@ -76,36 +79,44 @@ public:
     /// Of so many frames one is enough, when they pass by at this speed.
     virtual std::int64_t GetFramesPerRead(float) const { return 1; }
 
-    bool IsAsync() const;
-    bool IsReady() const;
-    std::int64_t GetNextFrameNumber() const;
-    void SetNextFrameNumber(std::int64_t);
-    std::int64_t GetLastFrameQueued() const;
-    void SetCurrentPlaybackFrame(std::int64_t);
-    std::int64_t GetFramesPerEntry() const;
-    int GetNumPrefetchBuffers() const;
-    void SetNumBuffers(int);
-    int GetBuffersToFillBeforeReady() const;
-    void SetBuffersToFillBeforeReady(int);
-    double GetMaxPreRollTime() const;
-    void SetMaxPreRollTime(double inSeconds);
-    std::uint64_t GetPreRollStartTimeStamp() const;
+    bool IsAsync() const { return mAsync; }
+    bool IsReady() const { return mReady == 1; }
+    std::int64_t GetNextFrameNumber() const { return mNextFrameNumber; }
+    void SetNextFrameNumber(std::int64_t inFrame) { mNextFrameNumber = inFrame; }
+    std::int64_t GetLastFrameQueued() const { return mLastFrameQueued; }
+    void SetCurrentPlaybackFrame(std::int64_t inFrame) { mCurrentPlaybackFrame = inFrame; }
+    std::int64_t GetFramesPerEntry() const { return mFramesPerEntry; }
+    int GetNumPrefetchBuffers() const { return mNumPrefetchBuffers; }
+    void SetNumBuffers(int inCount) { mNumPrefetchBuffers = mBuffersToFillBeforeReady = inCount; }
+    int GetBuffersToFillBeforeReady() const { return mBuffersToFillBeforeReady; }
+    void SetBuffersToFillBeforeReady(int inCount) {
+        mBuffersToFillBeforeReady = inCount > 0 ? inCount : mNumPrefetchBuffers;
+    }
+    double GetMaxPreRollTime() const { return mMaxPreRollTime; }
+    void SetMaxPreRollTime(double inSeconds) { mMaxPreRollTime = inSeconds; }
+    std::uint64_t GetPreRollStartTimeStamp() const { return mPreRollStartTimeStamp; }
     void SetPreRollParameters(vidavad::threads::Gate*, std::int64_t inFrames);
-    void CheckPreRollNotify(int inFrames);
-    double GetAverageRenderTime() const;
-    void IncrementRenderedFramesCounter();
+    void CheckPreRollNotify(int inFrames) {
+        if (mPreRollGate && inFrames >= mPreRollFrames) mPreRollGate->Open();
+    }
+    double GetAverageRenderTime() const { return mAverageRenderTime; }
+    void IncrementRenderedFramesCounter() { ++mRenderedFrames; }
     void StartRenderTimer();
     void TakeRenderTimerSnapShot(int& outFrames, double& outSeconds);
-    const PlayListData& GetPlayListData() const;
+    const PlayListData& GetPlayListData() const { return mPlayListData; }
     void SetPlayListData(const PlayListData&);
-    bool HasPlayListRegions() const;
+    bool HasPlayListRegions() const { return !mPlayListData.regions.empty(); }
     void ClearPlayListRegions();
-    const PlayListRegion* GetCurrentPlayListRegion() const;  // null when none
+    const PlayListRegion* GetCurrentPlayListRegion() const {  // null when none
+        return mCurrentRegion < mPlayListData.regions.size() ? &mPlayListData.regions[mCurrentRegion] : nullptr;
+    }
     void UpdateFramePosition();
     void SendSourceReadySignal();
-    void SendAbortPlaybackSignal(int inCode);
-    ReadySignal& GetSourceReadySignal();
-    AbortSignal& GetAbortPlaybackSignal();
+    void SendAbortPlaybackSignal(int inCode) {
+        CallWhileAlive([this, inCode] { mAbortPlaybackSignal(this, inCode); });
+    }
+    ReadySignal& GetSourceReadySignal() { return mSourceReadySignal; }
+    AbortSignal& GetAbortPlaybackSignal() { return mAbortPlaybackSignal; }
 
 protected:
     bool mAsync = false;
@@ -151,7 +162,7 @@ public:
     const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }  // may be empty
     /// The same number for all who read from one drive; 0: nobody else does. Any thread; it must not ask the drive.
     virtual std::uint64_t GetDrive() const { return 0; }
-    void RecycleBuffer(AudioFrame* inFrame) override;
+    void RecycleBuffer(AudioFrame* inFrame) override { MemoryRecycler::RecycleAudioFrame(inFrame); }
 
 protected:
     struct Recycler {

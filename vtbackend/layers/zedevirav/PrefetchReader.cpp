@@ -3,7 +3,6 @@
 #include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
-#include <exception>
 #include <thread>
 
 namespace zedevirav {
@@ -283,7 +282,7 @@ bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     try {
         number = mSource->GetNextFrame(&frame);
         if (mSource->IsAsync() && isRefused()) return false;
-    } catch (const std::exception&) {
+    } catch (...) {  // whatever a format plug-in throws
         vidavad::debug::TraceFailure("Nothing could be read for playback");
     }
     // What it has passed over is silent, and what it refuses is so for now.

@@ -3,7 +3,6 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <limits>
 #include <memory>
 
@@ -27,55 +26,6 @@ PrefetchSource<T>::~PrefetchSource() = default;
 // ---- Range, loop and speed
 
 template <class T>
-void PrefetchSource<T>::SetStartTime(std::int64_t inTime) {
-    mStartTime = inTime;
-}
-template <class T>
-void PrefetchSource<T>::SetActualStartTime(std::int64_t inTime) {
-    mActualStartTime = inTime;
-}
-template <class T>
-void PrefetchSource<T>::SetStartFrame(std::int64_t inFrame) {
-    mStartFrame = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetStartFrame() const {
-    return mStartFrame;
-}
-template <class T>
-void PrefetchSource<T>::SetEndTime(std::int64_t inTime) {
-    mEndTime = inTime;
-}
-template <class T>
-void PrefetchSource<T>::SetEndFrame(std::int64_t inFrame) {
-    mEndFrame = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetEndFrame() const {
-    return mEndFrame;
-}
-template <class T>
-void PrefetchSource<T>::SetLoopBackTime(std::int64_t inTime) {
-    mLoopBackTime = inTime;
-}
-template <class T>
-void PrefetchSource<T>::SetLoopBackFrame(std::int64_t inFrame) {
-    mLoopBackFrame = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetLoopBackFrame() const {
-    return mLoopBackFrame;
-}
-template <class T>
-void PrefetchSource<T>::SetLooping(bool inLooping) {
-    mLooping = inLooping;
-}
-template <class T>
-bool PrefetchSource<T>::IsLooping() const {
-    return mLooping;
-}
-
-template <class T>
 void PrefetchSource<T>::SetSpeed(float inSpeed) {
     if (inSpeed == mSpeed) return;
     mPreviousSpeed = mSpeed;
@@ -94,37 +44,12 @@ void PrefetchSource<T>::SetSpeed(float inSpeed, std::int64_t inFrame) {
     mNextFrameNumber = inFrame;
 }
 
-template <class T>
-int PrefetchSource<T>::GetSpeedChangeFudgeFactor() const {
-    return 2;
-}
-
 // ---- State
 
 template <class T>
 void PrefetchSource<T>::SetPlaying(bool inPlaying) {
     mPlaying = inPlaying;
     if (HasPlayListRegions()) MoveToStartRegion();
-}
-template <class T>
-bool PrefetchSource<T>::IsPlaying() const {
-    return mPlaying;
-}
-template <class T>
-void PrefetchSource<T>::SetScrubbing(bool inScrubbing) {
-    mScrubbing = inScrubbing;
-}
-template <class T>
-bool PrefetchSource<T>::IsScrubbing() const {
-    return mScrubbing;
-}
-template <class T>
-bool PrefetchSource<T>::IsAsync() const {
-    return mAsync;
-}
-template <class T>
-bool PrefetchSource<T>::IsReady() const {
-    return mReady == 1;
 }
 
 template <class T>
@@ -147,92 +72,21 @@ void PrefetchSource<T>::Stop() {
     mReady = 0;
 }
 
-template <class T>
-void PrefetchSource<T>::SetDuration(std::int64_t inDuration) {
-    mDuration = inDuration;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetDuration() const {
-    return mDuration;
-}
-
 // ---- Frames
 
-template <class T>
-void PrefetchSource<T>::SetLastFrameRead(std::int64_t inFrame) {
-    mLastFrameRead = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetSamplesPerFrame() const {
-    return mSamplesPerFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetStepSize() const {
-    return mStepSize;
-}
 template <class T>
 void PrefetchSource<T>::SetStepSize(std::int64_t inStep) {
     mNextFrameNumber += inStep - mStepSize;
     mStepSize = inStep;
     mStepSizeChangedFrame = mNextFrameNumber;
 }
-template <class T>
-std::int64_t PrefetchSource<T>::GetStepSizeChangedFrame() const {
-    return mStepSizeChangedFrame;
-}
+
 template <class T>
 std::int64_t PrefetchSource<T>::GetDurationInFrames() const {
     if (mSamplesPerFrame == 0) return 0;
     const double frames = static_cast<double>(GetDuration()) / static_cast<double>(mSamplesPerFrame) + 1.0;
     constexpr double kMost = 9.0e18;  // beyond it there is no such integer
     return frames < kMost ? static_cast<std::int64_t>(frames) : std::numeric_limits<std::int64_t>::max();
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetPlayRangeInFrames() const {
-    return std::abs(GetEndFrame() - (IsLooping() ? GetLoopBackFrame() : GetStartFrame()));
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetNumSamplesAheadOfPlayback() const {
-    return mNumPrefetchBuffers * mSamplesPerFrame;
-}
-template <class T>
-void PrefetchSource<T>::ReAllocate(int, int) {}
-
-template <class T>
-std::int64_t PrefetchSource<T>::GetNextFrameNumber() const {
-    return mNextFrameNumber;
-}
-template <class T>
-void PrefetchSource<T>::SetNextFrameNumber(std::int64_t inFrame) {
-    mNextFrameNumber = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetLastFrameQueued() const {
-    return mLastFrameQueued;
-}
-template <class T>
-void PrefetchSource<T>::SetCurrentPlaybackFrame(std::int64_t inFrame) {
-    mCurrentPlaybackFrame = inFrame;
-}
-template <class T>
-std::int64_t PrefetchSource<T>::GetFramesPerEntry() const {
-    return mFramesPerEntry;
-}
-template <class T>
-int PrefetchSource<T>::GetNumPrefetchBuffers() const {
-    return mNumPrefetchBuffers;
-}
-template <class T>
-void PrefetchSource<T>::SetNumBuffers(int inCount) {
-    mNumPrefetchBuffers = mBuffersToFillBeforeReady = inCount;
-}
-template <class T>
-int PrefetchSource<T>::GetBuffersToFillBeforeReady() const {
-    return mBuffersToFillBeforeReady;
-}
-template <class T>
-void PrefetchSource<T>::SetBuffersToFillBeforeReady(int inCount) {
-    mBuffersToFillBeforeReady = inCount > 0 ? inCount : mNumPrefetchBuffers;
 }
 
 template <class T>
@@ -285,50 +139,23 @@ void PrefetchSource<T>::MoveToStartRegion() {
 }
 
 template <class T>
-const PlayListData& PrefetchSource<T>::GetPlayListData() const {
-    return mPlayListData;
-}
-template <class T>
 void PrefetchSource<T>::SetPlayListData(const PlayListData& inData) {
     mPlayListData = inData;
     MoveToStartRegion();
 }
-template <class T>
-bool PrefetchSource<T>::HasPlayListRegions() const {
-    return !mPlayListData.regions.empty();
-}
+
 template <class T>
 void PrefetchSource<T>::ClearPlayListRegions() {
     mPlayListData = {};
     mCurrentRegion = 0;
 }
-template <class T>
-const PlayListRegion* PrefetchSource<T>::GetCurrentPlayListRegion() const {
-    return mCurrentRegion < mPlayListData.regions.size() ? &mPlayListData.regions[mCurrentRegion] : nullptr;
-}
 
 // ---- Pre-roll and readiness
 
 template <class T>
-double PrefetchSource<T>::GetMaxPreRollTime() const {
-    return mMaxPreRollTime;
-}
-template <class T>
-void PrefetchSource<T>::SetMaxPreRollTime(double inSeconds) {
-    mMaxPreRollTime = inSeconds;
-}
-template <class T>
-std::uint64_t PrefetchSource<T>::GetPreRollStartTimeStamp() const {
-    return mPreRollStartTimeStamp;
-}
-template <class T>
 void PrefetchSource<T>::SetPreRollParameters(vidavad::threads::Gate* inGate, std::int64_t inFrames) {
     mPreRollGate = inGate;
     mPreRollFrames = inFrames;
-}
-template <class T>
-void PrefetchSource<T>::CheckPreRollNotify(int inFrames) {
-    if (mPreRollGate && inFrames >= mPreRollFrames) mPreRollGate->Open();
 }
 
 /// The main thread may come to the posted function after the source is gone.
@@ -338,34 +165,15 @@ void PrefetchSource<T>::CallWhileAlive(boost::function<void()> inFunction) {
         if (alive.lock()) function();
     });
 }
+
 template <class T>
 void PrefetchSource<T>::SendSourceReadySignal() {
     mReady = 1;
     CallWhileAlive([this] { mSourceReadySignal(this); });
 }
-template <class T>
-void PrefetchSource<T>::SendAbortPlaybackSignal(int inCode) {
-    CallWhileAlive([this, inCode] { mAbortPlaybackSignal(this, inCode); });
-}
-template <class T>
-auto PrefetchSource<T>::GetSourceReadySignal() -> ReadySignal& {
-    return mSourceReadySignal;
-}
-template <class T>
-auto PrefetchSource<T>::GetAbortPlaybackSignal() -> AbortSignal& {
-    return mAbortPlaybackSignal;
-}
 
 // ---- Render timer
 
-template <class T>
-double PrefetchSource<T>::GetAverageRenderTime() const {
-    return mAverageRenderTime;
-}
-template <class T>
-void PrefetchSource<T>::IncrementRenderedFramesCounter() {
-    ++mRenderedFrames;
-}
 template <class T>
 void PrefetchSource<T>::StartRenderTimer() {
     int frames;
@@ -374,6 +182,7 @@ void PrefetchSource<T>::StartRenderTimer() {
     mRenderedFrames = 0;
     mRenderTimerStart = Time::GetCurrentTime();
 }
+
 template <class T>
 void PrefetchSource<T>::TakeRenderTimerSnapShot(int& outFrames, double& outSeconds) {
     outFrames = mRenderedFrames;
@@ -382,9 +191,6 @@ void PrefetchSource<T>::TakeRenderTimerSnapShot(int& outFrames, double& outSecon
 }
 
 // ---- Cancelling
-
-template <class T>
-void PrefetchSource<T>::CancelRender(const vidavad::utility::Guid&) {}
 
 template <class T>
 void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
@@ -408,10 +214,6 @@ void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
 }
 
 // ---- Audio
-
-void AudioPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
-    MemoryRecycler::RecycleAudioFrame(inFrame);
-}
 
 auto AudioPrefetchSource::TakeFrame(std::size_t inChannels) const -> FramePtr {
     return FramePtr(MemoryRecycler::GetAudioFrame(inChannels, static_cast<std::size_t>(mSamplesPerFrame)));

@@ -31,7 +31,7 @@ Clock::duration GetSince(std::int64_t inTime) {
 std::uint64_t AskForDrive(const ReadingThreads::Reader& inReader) {
     try {
         return inReader.GetDrive();
-    } catch (const std::exception&) {
+    } catch (...) {
         vidavad::debug::TraceFailure("Nobody knows the drive of what is read ahead");
         return 0;
     }

@@ -17,6 +17,7 @@
 #include <chrono>
 #include <limits>
 #include <memory>
+#include <type_traits>
 #include <vector>
 
 namespace zedevirav {
@@ -35,29 +36,29 @@ class Playable : public vidavad::utility::RefCountedObject {
 public:
     static constexpr std::int64_t kInvalidPunchTime = std::numeric_limits<std::int64_t>::max();  // 2^63 - 1: none
     ~Playable() override;
-    virtual void StartPending();
-    virtual void RecordPending();
+    virtual void StartPending() { mProgress = Progress::kStarts; }
+    virtual void RecordPending() {}
     virtual void Start();
-    virtual void Record();
-    virtual void Pause();
-    virtual void Unpause();
+    virtual void Record() { Set(mIsRecording, true); }
+    virtual void Pause() { mIsPaused = true; }
+    virtual void Unpause() { mIsPaused = false; }
     virtual void Stop(bool inNotify);
-    virtual void StopRecord();
-    virtual void StartScrubbing();
-    virtual void StopScrubbing();
-    virtual void SetLooping(bool);
-    virtual void SetStartTime(std::int64_t);
-    virtual void SetEndTime(std::int64_t);
-    virtual void SetLoopBackTime(std::int64_t);
-    virtual void SetPosition(std::int64_t);
+    virtual void StopRecord() { Set(mIsRecording, false); }
+    virtual void StartScrubbing() { Set(mIsScrubbing, true); }
+    virtual void StopScrubbing() { Set(mIsScrubbing, false); }
+    virtual void SetLooping(bool inLooping) { Set(mIsLooping, inLooping); }
+    virtual void SetStartTime(std::int64_t inTime) { Set(mStartTime, inTime); }
+    virtual void SetEndTime(std::int64_t inTime) { Set(mEndTime, inTime); }
+    virtual void SetLoopBackTime(std::int64_t inTime) { Set(mLoopBackTime, inTime); }
+    virtual void SetPosition(std::int64_t inPosition) { mPosition = inPosition; }
     virtual void SetSpeed(float);  // negative: reverse
-    virtual void SetDuration(std::int64_t);
-    virtual std::int64_t GetDuration() const;
+    virtual void SetDuration(std::int64_t inDuration) { Set(mDuration, inDuration); }
+    virtual std::int64_t GetDuration() const { return mDuration; }
     virtual void SetSelection(std::int64_t inStart, std::int64_t inEnd);
-    virtual void SetPunchInTime(std::int64_t);
-    virtual void SetPunchOutTime(std::int64_t);
-    virtual void SetStopAtEndTime(bool);
-    virtual void SetInputMonitoring(bool);
+    virtual void SetPunchInTime(std::int64_t inTime) { mPunchInTime = inTime; }
+    virtual void SetPunchOutTime(std::int64_t inTime) { mPunchOutTime = inTime; }
+    virtual void SetStopAtEndTime(bool inStops) { Set(mStopsAtEndTime, inStops); }
+    virtual void SetInputMonitoring(bool inMonitoring) { mIsInputMonitoring = inMonitoring; }
 
     std::int64_t GetStartTime() const { return mStartTime; }  // where playing began
     std::int64_t GetEndTime() const { return HasEndTime() ? mEndTime.load() : GetDuration(); }
@@ -73,21 +74,20 @@ public:
     std::int64_t GetTimeScale() const { return mTimeScale; }    // audio: sample rate; video: frame-rate numerator
     std::int64_t GetSampleSize() const { return mSampleSize; }  // audio: block size; video: frame-rate denominator
     void SetSampleSize(std::int64_t inSize) { mSampleSize = inSize; }
-    bool IsPlaying() const { return mIsPlaying; }  // also while paused or recording
+    bool IsPlaying() const { return mProgress == Progress::kPlays; }  // also while paused or recording
     bool IsPaused() const { return mIsPaused; }
     bool IsRecording() const { return mIsRecording; }
     bool IsScrubbing() const { return mIsScrubbing; }
     /// By a pause, in which one may scrub. A recording waits there.
     bool IsHeld() const { return mIsPaused && (!mIsScrubbing || mIsRecording); }
     bool IsStopped() const { return !IsUnderWay() && !mIsScrubbing; }
-    bool IsStartPending() const { return mIsStartPending; }
-    /// It plays, or will soon. The playback thread turns one into the other at any moment, so whoever asks for them one
-    /// by one may find neither.
-    bool IsUnderWay() const { return mIsStartPending || mIsPlaying; }
+    bool IsStartPending() const { return mProgress == Progress::kStarts; }
+    /// It plays, or will soon: the playback thread turns one into the other at any moment.
+    bool IsUnderWay() const { return mProgress != Progress::kRests; }
     bool IsStopPending() const { return mIsStopPending; }
     bool IsLooping() const { return mIsLooping; }
     bool IsInputMonitoring() const { return mIsInputMonitoring; }
-    void SetLoopOnContentDuration(bool inLoops);
+    void SetLoopOnContentDuration(bool inLoops) { Set(mLoopsOnContentDuration, inLoops); }
     void SetNotifyOnStop(bool inNotifies) { mNotifiesOnStop = inNotifies; }
     bool GetNotifyOnStop() const { return mNotifiesOnStop; }             // true at first
     boost::intrusive_ptr<RealtimeMessageQueue> GetMessageQueue() const;  // this stream's own
@@ -102,19 +102,26 @@ protected:
     QueuePump& GetQueuePump() const { return *mQueuePump; }
     float GetMovingSpeed() const { return mMovingSpeed; }  // the last one that wasn't 0
     /// Something has been set that decides on what is heard next. Control thread.
-    virtual void OrderChanged();
+    virtual void OrderChanged() {}
+    template <class Value>
+    void Set(std::atomic<Value>& outValue, std::type_identity_t<Value> inValue) {
+        outValue = inValue;
+        OrderChanged();
+    }
 
     std::atomic<bool> mIsRecording{false};
 
 private:
     friend class PlayerTransport;
+    enum class Progress { kRests, kStarts, kPlays };
 
+    std::atomic<Progress> mProgress{Progress::kRests};
     std::atomic<std::int64_t> mStartTime{0}, mEndTime{kInvalidPunchTime}, mLoopBackTime{0}, mPosition{0}, mDuration{0};
     std::atomic<std::int64_t> mPunchInTime{kInvalidPunchTime}, mPunchOutTime{kInvalidPunchTime};
     std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0}, mTimeScale{0}, mSampleSize{0};
     std::atomic<float> mSpeed{1.0f}, mMovingSpeed{1.0f};
-    std::atomic<bool> mIsStartPending{false}, mIsPlaying{false}, mIsPaused{false}, mIsScrubbing{false};
-    std::atomic<bool> mIsStopPending{false}, mIsLooping{false}, mIsInputMonitoring{false};
+    std::atomic<bool> mIsPaused{false}, mIsScrubbing{false}, mIsStopPending{false}, mIsLooping{false};
+    std::atomic<bool> mIsInputMonitoring{false};
     std::atomic<bool> mStopsAtEndTime{false}, mLoopsOnContentDuration{false}, mNotifiesOnStop{true};
     const std::unique_ptr<QueuePump> mQueuePump;
 };
@@ -126,59 +133,58 @@ public:
     void StartPending() override;
     void Start() override;
     void Stop(bool inNotify) override;
-    virtual void Process();                      // playback thread, when the stream starts: returns when it is ready
-    virtual void PreRollMedia();                 // control thread: begins to read ahead
-    virtual void PreRollMediaSynchronous();      // returns when what comes first has been read
-    virtual void StopSynchronous();              // after Stop: returns when nothing is read any more
-    virtual void Flush();                        // the media has changed: what was read ahead is read anew
-    virtual bool GetDoStopRestart() const;       // whether a new position while playing takes a new start; false
-    virtual std::int64_t GetTotalDelay() const;  // 0
+    virtual void Process();                    // playback thread, when the stream starts: returns when it is ready
+    virtual void PreRollMedia() {}             // control thread: begins to read ahead
+    virtual void PreRollMediaSynchronous() {}  // returns when what comes first has been read
+    virtual void StopSynchronous() {}          // after Stop: returns when nothing is read any more
+    virtual void Flush() {}                    // the media has changed: what was read ahead is read anew
+    /// Whether a new position while playing takes a new start.
+    virtual bool GetDoStopRestart() const { return false; }
+    virtual std::int64_t GetTotalDelay() const { return 0; }
     /// What takes time needs audio before the first sample that is heard: so many samples are rendered before a
     /// position, and nobody hears them. Control thread.
-    virtual std::int64_t GetLeadIn(std::int64_t inPosition) const;  // 0
+    virtual std::int64_t GetLeadIn(std::int64_t) const { return 0; }
     /// Renders the first ones of them, and returns how many. 0: not now. Between two cycles.
-    virtual std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount);
-    virtual void UpdateAutomation(std::int64_t inPosition);
-    virtual void BroadcastEndTimeChanged();
+    virtual std::int64_t RenderLeadIn(std::int64_t, std::int64_t inCount) { return inCount; }
+    virtual void UpdateAutomation(std::int64_t) {}
+    virtual void BroadcastEndTimeChanged() {}  // nobody listens
     void BroadcastStreamReadySignal();
     void BroadcastStoppedSignal();  // once a run, however often it is called
     bool IsStreamReady() const { return mStreamReady == 1; }
     Signal& GetStoppedSignal() { return mStoppedSignal; }
     Signal& GetStreamReadySignal() { return mStreamReadySignal; }
     Signal& GetMediaChangedSignal() { return mMediaChangedSignal; }  // the player starts anew from where it is
-    Signal& GetEndTimeChangedSignal() { return mEndTimeChangedSignal; }
-    Signal& GetAbortedSignal() { return mAbortedSignal; }  // what it plays can be read no further
-    void SetMessageQueueProcessingThread(int inThread);    // 0 playback thread, 1 device thread, between two blocks
+    Signal& GetAbortedSignal() { return mAbortedSignal; }            // what it plays can be read no further
+    void SetMessageQueueProcessingThread(int inThread);  // 0 playback thread, 1 device thread, between two blocks
 
 protected:
     /// Control thread, while nothing plays: what waits in the stream's queue takes effect, and what is posted from then
     /// on does at once.
     void RunWaitingMessages();
-    virtual bool AreSourcesReady() const;  // true
+    virtual bool AreSourcesReady() const { return true; }
     /// Whether all has been read that the next samples from a place on take. The render side, too.
-    virtual bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const;
+    virtual bool HasMedia(const PlayOrder::Place&, std::int64_t) const { return true; }
 
     /// What follows from the settings. Whoever changes the answer otherwise, such as the media's length, calls
     /// OrderChanged.
     virtual PlayOrder MakePlayOrder() const;
     /// The order is another one: that of the player, which is its master's, or without one this stream's own. Its times
     /// are in the units of this stream. Control thread.
-    virtual void FollowOrder(const PlayOrder& inOrder);
+    virtual void FollowOrder(const PlayOrder&) {}
     void OrderChanged() override;
     bool HasPlayer() const { return mPlayer; }
 
-    vidavad::threads::Gate mReadyGate{true};  // closed while Process runs
     std::atomic<std::int32_t> mStreamReady{0};
-    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal, mEndTimeChangedSignal, mAbortedSignal;
+    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal, mAbortedSignal;
     vidavad::threads::RecursiveMutex mTransportMutex;  // held around Unpause
 
 private:
     friend class PlayerTransport;
-    virtual void FollowMedia();  // control thread, at rest: the media may have another format by now
-    virtual void MoveTo(const PlayOrder::Place& inPlace,
-                        bool inIsJump);  // the render side: where the next block begins
+    virtual void FollowMedia() {}  // control thread, at rest: the media may have another format by now
+    /// The render side: where the next block begins.
+    virtual void MoveTo(const PlayOrder::Place&, bool /*inIsJump*/) {}
     /// So many samples are rendered before the next block is heard.
-    virtual void SetLeadIn(std::int64_t inSamples);
+    virtual void SetLeadIn(std::int64_t) {}
     void SetRenderPosition(std::int64_t inPosition) { mRenderPosition = inPosition; }
 
     std::atomic<bool> mHasToldStop{true};
@@ -307,23 +313,23 @@ public:
     void SetHandleReverseAndAutoFades(bool inHandles) { mHandlesReverse = inHandles; }  // false at first
 
     bool TakesRecordingInput() const { return true; }
-    void SetInputSource(boost::intrusive_ptr<AudioInputSource>);
+    void SetInputSource(boost::intrusive_ptr<AudioInputSource> inSource) { mInputSource = std::move(inSource); }
     boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
     /// The position of a recording is that of its first sample; the others follow without gaps. False: the disk has not
     /// taken the earlier ones yet, so these are lost, and silence takes their place.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
     /// Puts in what the device has brought while nobody could render. Control side.
-    virtual void FetchInput();
+    virtual void FetchInput() {}
     /// False as long as it is worth waiting before so much more is put in.
     virtual bool HasRoomForRecording(std::int64_t inCount) const;
     void SetCanPunchIn(bool inCan) { mCanPunchIn = inCan; }
     void SetCanPunchOut(bool inCan) { mCanPunchOut = inCan; }
     bool CanPunchIn() const { return mCanPunchIn; }
     bool CanPunchOut() const { return mCanPunchOut; }
-    virtual bool CanRecord() const;
-    virtual bool IsArmedForRecord() const;
-    virtual bool WantsAllAvailableInputs() const;  // false
-    virtual boost::intrusive_ptr<RealtimeMessage> CreateRecordMessage();
+    virtual bool CanRecord() const { return mInputSource != nullptr; }
+    virtual bool IsArmedForRecord() const { return CanRecord(); }
+    virtual bool WantsAllAvailableInputs() const { return false; }
+    virtual boost::intrusive_ptr<RealtimeMessage> CreateRecordMessage() { return new RecordMessage(this); }
     /// Brings a record message to the queue where those of this recording run.
     boost::intrusive_ptr<RealtimeMessage> CreatePostMessageOnRecordingQueueMessage(
         boost::intrusive_ptr<RealtimeMessage>);
@@ -349,7 +355,7 @@ protected:
     struct QueueSet;
 
     virtual bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
-    virtual bool HonorLoopOnContentDuration() const;  // false
+    virtual bool HonorLoopOnContentDuration() const { return false; }
 
     struct Source {
         int number;  ///< to ask for it with
@@ -364,14 +370,14 @@ protected:
     void MoveSource(const QueueEntry& inEntry, std::int64_t inStart, std::int64_t inEnd);
     /// Between two blocks on the render side: installs the set and hands back the old one. Sources that have left end
     /// with the last set that they are in, on the control side.
-    void SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet);
+    void SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) { mQueues.swap(ioSet); }
 
     bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
     PlayOrder MakePlayOrder() const override;
     void FollowOrder(const PlayOrder& inOrder) override;
 
     /// So many samples more have been written; the first one was put in for the position. Control thread.
-    virtual void OnRecorded(std::int64_t inPosition, std::int64_t inCount);
+    virtual void OnRecorded(std::int64_t /*inPosition*/, std::int64_t /*inCount*/) {}
 
 private:
     struct Block;
@@ -408,13 +414,14 @@ public:
     void StopSynchronous() override;
     /// One thread. The frame stays until the next call for its source, and its picture as long as somebody has it.
     virtual bool GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame);
-    virtual bool UpdateFrameOnStopped();  // whether the picture follows the position while it is stopped; false
-    virtual void RenderFrame(const boost::rational<std::int64_t>& inPosition, RenderCallback);
+    /// Whether the picture follows the position while it is stopped.
+    virtual bool UpdateFrameOnStopped() { return false; }
+    virtual void RenderFrame(const boost::rational<std::int64_t>&, RenderCallback) {}
 
 protected:
     // The sound comes first: it waits a moment for the pictures when it starts, and then they join in.
     bool AreSourcesReady() const override;
-    bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
+    bool HasMedia(const PlayOrder::Place&, std::int64_t) const override { return true; }
 
 private:
     struct Source;

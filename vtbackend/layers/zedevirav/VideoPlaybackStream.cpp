@@ -56,10 +56,6 @@ bool VideoPlaybackStream::AreSourcesReady() const {
     return PlaybackStreamTemplate::AreSourcesReady() || HasWaitedSince(mAwaitedSince);
 }
 
-bool VideoPlaybackStream::HasMedia(const PlayOrder::Place&, std::int64_t) const {
-    return true;
-}
-
 /// A source that stops may cancel whatever its file still reads: also the single picture that is asked for next.
 void VideoPlaybackStream::StopSynchronous() {
     PlaybackStreamTemplate::StopSynchronous();
@@ -84,11 +80,5 @@ bool VideoPlaybackStream::GetFrameBuffer(int inSource, std::int64_t inFrame, Vid
     *outFrame = &source.shown;
     return true;
 }
-
-bool VideoPlaybackStream::UpdateFrameOnStopped() {
-    return false;
-}
-
-void VideoPlaybackStream::RenderFrame(const boost::rational<std::int64_t>&, RenderCallback) {}
 
 }  // namespace zedevirav
