@@ -93,10 +93,6 @@ bool KeyframeContainer::GetNextKeyframe(std::int64_t inPosition, KeyframeBase<fl
     return true;
 }
 
-bool KeyframeContainer::RemoveKeyframe(KeyframeBase<float> inKeyframe) {
-    return RemoveKeyframeAt(inKeyframe.position);
-}
-
 bool KeyframeContainer::RemoveKeyframeAt(std::int64_t inPosition) {
     {
         std::lock_guard lock(mMutex);
@@ -125,6 +121,7 @@ void KeyframeContainer::ReplaceKeyframes(std::int64_t inFrom, std::int64_t inTo,
 }
 
 void KeyframeContainer::InsertLocked(const KeyframeBase<float>& inKeyframe) {
+    if (!std::isfinite(inKeyframe.value)) return;  // the one that stands there stays
     const auto found = FindFrom(inKeyframe.position);
     if (found != mKeyframes.end() && found->position == inKeyframe.position)
         *found = inKeyframe;
@@ -161,6 +158,7 @@ bool KeyframeContainer::HasKeyframeAt(std::int64_t inPosition) const {
 }
 
 void KeyframeContainer::OffsetKeyframes(float inValue, std::int64_t inFrom, std::int64_t inTo) {
+    if (!std::isfinite(inValue)) return;
     {
         std::lock_guard lock(mMutex);
         for (auto keyframe = FindFrom(inFrom); keyframe != mKeyframes.end() && keyframe->position < inTo; ++keyframe)

@@ -80,7 +80,7 @@ public:
     virtual bool GetLastKeyframe(std::int64_t* outPosition, float* outValue) const;
     virtual bool GetPrevKeyframe(std::int64_t inPosition, KeyframeBase<float>& outKeyframe) const;  // strictly before
     virtual bool GetNextKeyframe(std::int64_t inPosition, KeyframeBase<float>& outKeyframe) const;  // strictly after
-    virtual bool RemoveKeyframe(KeyframeBase<float>);
+    virtual bool RemoveKeyframe(KeyframeBase<float> inKeyframe) { return RemoveKeyframeAt(inKeyframe.position); }
     virtual bool RemoveKeyframeAt(std::int64_t);
     virtual void RemoveKeyframes(std::int64_t inFrom, std::int64_t inTo, bool inNotify);  // both ends too
     virtual void InsertKeyframe(std::int64_t inPosition, float inValue, bool inHold, bool inNotify);

@@ -25,8 +25,11 @@ TEST(Keyframes, TheLineRunsThroughThem) {
 TEST(Keyframes, DamagedOnesAreLeftOutAndThoseFarApartHaveALineToo) {
     constexpr auto kFirst = std::numeric_limits<std::int64_t>::min(), kLast = std::numeric_limits<std::int64_t>::max();
     const auto container = MakeContainer({{0.0f, kFirst}, {1.0f, kLast}});
-    for (const float damaged : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()})
-        container->InsertKeyframe(0, damaged, false, false);
+    for (const float damaged : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+        for (const std::int64_t position : {kFirst, std::int64_t{0}})
+            container->InsertKeyframe(position, damaged, false, false);
+        container->OffsetKeyframes(damaged, kFirst, kLast);
+    }
     for (const bool isSmooth : {false, true}) {
         container->EnableSplines(isSmooth);
         EXPECT_FLOAT_EQ(container->GetValue(0), 0.5f);
