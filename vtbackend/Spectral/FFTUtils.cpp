@@ -54,10 +54,6 @@ bool FFTUtils::Init(FFTWindowType inWindow, std::uint32_t inValuesPerColumn, dou
     return true;
 }
 
-void FFTUtils::Release() {
-    mSpectrum.clear();
-}
-
 void FFTUtils::SetWindow(FFTWindowType inWindow, double inFactor) {
     const std::uint32_t length = 2 * mValuesPerColumn;
     const auto half = static_cast<std::uint32_t>(length * inFactor * 0.5);

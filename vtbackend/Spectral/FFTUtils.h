@@ -25,7 +25,7 @@ public:
     /// covers inFactor (above 0, up to 1) of the samples.
     bool Init(FFTWindowType inWindow, std::uint32_t inValuesPerColumn, double inFactor);
     bool IsInitialized() const { return !mSpectrum.empty(); }
-    void Release();
+    void Release() { mSpectrum.clear(); }
 
     /// The first N values of ioSamples become steps from 0 to inLevels - 1 on a scale of inRange decibels; with a range
     /// of 0 or less they are linear. The rest holds windowed samples. Without Init: Blackman-Harris and N = 512.

@@ -294,12 +294,9 @@ void AudioSequenceRenderer::AddLatencyCompensationMessage(zedevirav::RealtimeMul
     if (mTrackGroupRenderer) ioMessage.AddMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
 }
 
-void AudioSequenceRenderer::AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage,
-                                              const AudioComponentGroup& inGroup, const MessagePtr& inEffects) const {
-    if (!inGroup.IsBusy())
-        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inEffects, true);
-    else if (inGroup.GetRenderingContext() == mContext)
-        ioMessage.AddMessage(inEffects);
+void AudioSequenceRenderer::AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage, AudioComponentGroup& ioGroup,
+                                              const MessagePtr& inEffects) const {
+    if (!ioGroup.GetPlacement().IsBusyElsewhere(mContext.get())) ioMessage.AddMessage(inEffects);
 }
 
 // On a worker the run is an operation's, which keeps the timing that it has started with.

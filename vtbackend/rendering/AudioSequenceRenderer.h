@@ -167,8 +167,8 @@ protected:
     void PostInputPort(AudioRenderTrack& ioTrack, std::int32_t inPortID);
     void FillInitialDelay();
     /// All renderers of a document hear that the effects of a group change, but only one exchanges them: the one that
-    /// runs the group, together with what else the message carries; at rest the first, at once.
-    void AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage, const AudioComponentGroup& inGroup,
+    /// runs the group, together with what else the message carries.
+    void AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage, AudioComponentGroup& ioGroup,
                            const MessagePtr& inEffects) const;
 
     const boost::intrusive_ptr<RenderingContext>& GetRenderingContext() const { return mContext; }

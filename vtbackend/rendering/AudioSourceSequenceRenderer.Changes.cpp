@@ -13,13 +13,10 @@
 
 namespace vtb {
 
-// All renderers of the document hear of a change of the rack, but only one exchanges the effects: at rest the first, at
-// once; else the one that runs them, with everything that depends on it. An operation may let go of its renderer
-// meanwhile.
+// An operation may let go of its renderer meanwhile.
 void AudioSourceSequenceRenderer::ConnectDocument() {
     mRackConnection = mDocument->GetAudioFilterComponentRack()->ConnectRequestAudioComponentsChange(
         [link = mLink](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
-            if (!inGroup->IsBusy()) zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
             if (const Ptr self = link->Get()) self->OnRequestAudioComponentsChange(inGroup, inMessage);
         });
     mComponentConnection =
@@ -30,8 +27,7 @@ void AudioSourceSequenceRenderer::ConnectDocument() {
 
 void AudioSourceSequenceRenderer::OnRequestAudioComponentsChange(const GroupPtr& inGroup, const MessagePtr& inMessage) {
     const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
-    if (inGroup->IsBusy() && !inGroup->GetPlacement().IsBusyElsewhere(GetRenderingContext().get()))
-        message->AddMessage(inMessage);
+    AddEffectsMessage(*message, *inGroup, inMessage);
     FollowDocument(message);
 }
 

@@ -163,17 +163,6 @@ void AudioParameter::SetParameterValue(float inValue) {
     if (!isRecorded) mKeyframes->SetDefaultValue(value);
 }
 
-void AudioParameter::ControlReleased() {
-    mReleasedChange = mLastChange.load();
-}
-
-vidavad::UTF16String AudioParameter::GetName() const {
-    return mKeyframes->GetName();
-}
-void AudioParameter::SetName(const vidavad::UTF16String& inName) {
-    mKeyframes->SetName(inName);
-}
-
 void AudioParameter::SetNormalizer(boost::intrusive_ptr<AudioParameterNormalizer> inNormalizer) {
     mNormalizer = std::move(inNormalizer);
 }
@@ -201,10 +190,6 @@ boost::signals2::connection AudioParameter::ConnectSafeDuringWriteChanged(
     return mSafeDuringWriteChanged.connect(inSlot);
 }
 
-bool AudioParameter::EnvelopeHasSetKeyframes() const {
-    return !mKeyframes->IsEmpty();
-}
-
 void AudioParameter::SetAutomationMode(AutomationMode inMode) {
     mMode = inMode;
     if (mStarted && inMode == kAutomationMode_Write && CanBeWritten()) MakeRoomForRecording();
@@ -217,10 +202,6 @@ bool AudioParameter::IsStateForWrite() const {
 bool AudioParameter::IsWriteMode() const {
     const AutomationMode mode = mMode;
     return mode == kAutomationMode_Write || mode == kAutomationMode_Latch || mode == kAutomationMode_Touch;
-}
-
-bool AudioParameter::CanBeWritten() const {
-    return mAutomatable && !mFrozen && !mSafeDuringWrite;
 }
 
 // ---- One pass
@@ -261,10 +242,6 @@ void AudioParameter::ContinueRecordingOf(const AudioParameter& inOther) {
     boost::intrusive_ptr<AutomationRecording> recording(inOther.mRecording.load());
     if (AutomationRecording* old = mRecording.exchange(recording.detach())) old->Release();
     mPreviousKeyframes = inOther.mPreviousKeyframes;
-}
-
-void AudioParameter::ResetAutomationState() {
-    mState = kAutomationStateIsFree;
 }
 
 std::uint32_t AudioParameter::GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const {

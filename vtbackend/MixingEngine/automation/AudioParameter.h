@@ -63,10 +63,10 @@ public:
     float GetParameterValue() const;
     void SetParameterValue(float inValue);
     /// The user lets go of the control.
-    void ControlReleased();
+    void ControlReleased() { mReleasedChange = mLastChange.load(); }
 
-    vidavad::UTF16String GetName() const;
-    void SetName(const vidavad::UTF16String& inName);
+    vidavad::UTF16String GetName() const { return mKeyframes->GetName(); }
+    void SetName(const vidavad::UTF16String& inName) { mKeyframes->SetName(inName); }
     /// Values already set are not converted.
     void SetNormalizer(boost::intrusive_ptr<AudioParameterNormalizer> inNormalizer);
     AudioParameterNormalizer* GetNormalizer() { return mNormalizer.get(); }
@@ -85,7 +85,7 @@ public:
 
     // Envelope
     boost::intrusive_ptr<vtc::KeyframeContainer> GetKeyframeContainer() const { return mKeyframes; }
-    bool EnvelopeHasSetKeyframes() const;
+    bool EnvelopeHasSetKeyframes() const { return !mKeyframes->IsEmpty(); }
     AutomationMode GetAutomationMode() const { return mMode; }
     /// Takes effect with the next pass, or when the render side is told.
     void SetAutomationMode(AutomationMode inMode);
@@ -96,7 +96,7 @@ public:
                               std::int64_t inLength, std::uint32_t inSampleRate);
     /// Merges everything recorded into the envelope. Control side, after the last block.
     void CommitRecordedKeyframes(const std::int64_t& inStart, const std::int64_t& inEnd, std::uint32_t inSampleRate);
-    void ResetAutomationState();
+    void ResetAutomationState() { mState = kAutomationStateIsFree; }
     /// Merges the passes that ended with a jump. Control side, any time.
     void MergeEndedPasses();
     /// The envelope as it was when the pass began, for undo; null when that was asked before.
@@ -142,7 +142,7 @@ private:
     float GetValueInternal(std::int64_t inPosition) const { return mRenderData.Get()->GetValue(inPosition); }
     bool IsStateForWrite() const;
     bool IsWriteMode() const;
-    bool CanBeWritten() const;
+    bool CanBeWritten() const { return mAutomatable && !mFrozen && !mSafeDuringWrite; }
     bool IsLetGo() const { return mReleasedChange == mLastChange; }
 
     /// The state in which a pass begins, given the mode and the envelope.

@@ -35,8 +35,17 @@ AudioParameterList::~AudioParameterList() {
     if (MergeRecordingsMessage* message = mMergeMessage.exchange(nullptr)) message->Release();
 }
 
-AudioParameterList::Ptr AudioParameterList::Clone() const {
-    return new AudioParameterList(*this);
+AudioParameterList::Ptr AudioParameterList::Create(const std::vector<Description>& inParameters) {
+    const Ptr list(new AudioParameterList);
+    list->Init(static_cast<std::uint32_t>(inParameters.size()));
+    for (std::size_t i = 0; i < inParameters.size(); ++i) {
+        AudioParameter& parameter = *list->mParameters[i];
+        parameter.SetName(inParameters[i].name);
+        parameter.SetNormalizer(inParameters[i].normalizer);
+        parameter.SetAutomatable(inParameters[i].isAutomatable);
+        parameter.SetParameterValue(inParameters[i].value);
+    }
+    return list;
 }
 
 AudioParameterList::Ptr AudioParameterList::CloneWithCount(std::uint32_t inKept, std::uint32_t inCount) const {

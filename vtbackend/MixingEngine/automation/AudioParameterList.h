@@ -26,12 +26,20 @@ public:
     /// Index, and whether only the default value has changed.
     using KeyframesChangedSignal = vidavad::utility::LazySignal<void(int, bool)>;
     static constexpr std::uint32_t kAllParameters = 9999;
+    /// How a parameter begins.
+    struct Description {
+        vidavad::UTF16String name{};
+        boost::intrusive_ptr<AudioParameterNormalizer> normalizer{};
+        float value = 0.0f;  ///< in its own unit
+        bool isAutomatable = false;
+    };
 
     AudioParameterList();
     AudioParameterList(const AudioParameterList& inOther);
     AudioParameterList& operator=(const AudioParameterList&) = delete;
     ~AudioParameterList() override;
-    Ptr Clone() const;
+    static Ptr Create(const std::vector<Description>& inParameters);
+    Ptr Clone() const { return new AudioParameterList(*this); }
     /// With another number of parameters. The first inKept, as far as they exist in both, are copied; the others are
     /// new and have the list's mode. What is being recorded goes on in the clone, which replaces this list.
     Ptr CloneWithCount(std::uint32_t inKept, std::uint32_t inCount) const;

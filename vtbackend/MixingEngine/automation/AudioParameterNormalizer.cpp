@@ -14,7 +14,6 @@ using vidavad::UTF16String;
 using vidavad::ZString;
 using vidavad::utility::kNumberToString_KeepDecimals;
 using vidavad::utility::NumberToString;
-using NormalizerPtr = boost::intrusive_ptr<AudioParameterNormalizer>;
 
 namespace {
 
@@ -29,77 +28,19 @@ float ClampToUnit(float inValue) {
 
 }  // namespace
 
-float AudioParameterNormalizer::GetNormalizedValue(float) const {
-    return 0.0f;
-}
-float AudioParameterNormalizer::GetOriginalValue(float) const {
-    return 0.0f;
-}
-float AudioParameterNormalizer::GetTooltipValue(float) const {
-    return 0.0f;
-}
-float AudioParameterNormalizer::GetNormalizedValueFromTooltipValue(float) const {
-    return 0.0f;
-}
-bool AudioParameterNormalizer::SupportsStringForArbitraryValues() const {
-    return true;
-}
 UTF16String AudioParameterNormalizer::GetTooltipString(float inNormalized) const {
     return NumberToString(inNormalized, 1, 2);
-}
-UTF16String AudioParameterNormalizer::GetUnitLabel() const {
-    return {};
-}
-NormalizerPtr AudioParameterNormalizer::Clone() const {
-    return new AudioParameterNormalizer;
 }
 
 AudioParameterNormalizerImp::AudioParameterNormalizerImp(float inMinimum, float inMaximum)
     : mMinimum(inMinimum), mMaximum(inMaximum) {}
-float AudioParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
-    return GetOriginalValue(inNormalized);
-}
-float AudioParameterNormalizerImp::GetNormalizedValueFromTooltipValue(float inTooltipValue) const {
-    return GetNormalizedValue(inTooltipValue);
-}
-NormalizerPtr AudioParameterNormalizerImp::Clone() const {
-    return new AudioParameterNormalizerImp(*this);
-}
 void AudioParameterNormalizerImp::SetMinMax(float inMinimum, float inMaximum) {
     mMinimum = inMinimum;
     mMaximum = inMaximum;
 }
-float AudioParameterNormalizerImp::GetMinTooltipValue() const {
-    return GetTooltipValue(GetNormalizedValue(mMinimum));
-}
-float AudioParameterNormalizerImp::GetMaxTooltipValue() const {
-    return GetTooltipValue(GetNormalizedValue(mMaximum));
-}
 
-float AudioLinearParameterNormalizerImp::GetNormalizedValue(float inValue) const {
-    return (inValue - mMinimum) / (mMaximum - mMinimum);
-}
-float AudioLinearParameterNormalizerImp::GetOriginalValue(float inNormalized) const {
-    return mMinimum + inNormalized * (mMaximum - mMinimum);
-}
-NormalizerPtr AudioLinearParameterNormalizerImp::Clone() const {
-    return new AudioLinearParameterNormalizerImp(*this);
-}
-
-float AudioPercentParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
-    return GetOriginalValue(inNormalized) * 100.0f;
-}
-float AudioPercentParameterNormalizerImp::GetNormalizedValueFromTooltipValue(float inTooltipValue) const {
-    return GetNormalizedValue(inTooltipValue / 100.0f);
-}
 UTF16String AudioPercentParameterNormalizerImp::GetTooltipString(float inNormalized) const {
     return NumberToString(GetTooltipValue(inNormalized), 1, 1) + GetUnitLabel();
-}
-UTF16String AudioPercentParameterNormalizerImp::GetUnitLabel() const {
-    return u"%";
-}
-NormalizerPtr AudioPercentParameterNormalizerImp::Clone() const {
-    return new AudioPercentParameterNormalizerImp(*this);
 }
 
 float AudioRadAngleParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
@@ -116,15 +57,6 @@ float AudioRadAngleParameterNormalizerImp::GetNormalizedValueFromTooltipValue(fl
             return GetNormalizedValue(turned);
     return GetNormalizedValue(angle);
 }
-NormalizerPtr AudioRadAngleParameterNormalizerImp::Clone() const {
-    return new AudioRadAngleParameterNormalizerImp(*this);
-}
-float AudioRadAngleParameterNormalizerImp::GetMinTooltipValue() const {
-    return -180.0f;
-}
-float AudioRadAngleParameterNormalizerImp::GetMaxTooltipValue() const {
-    return 180.0f;
-}
 
 float AudioSpreadParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
     return GetOriginalValue(inNormalized) * 180.0f / kPi;
@@ -138,19 +70,7 @@ UTF16String AudioSpreadParameterNormalizerImp::GetTooltipString(float inNormaliz
 UTF16String AudioSpreadParameterNormalizerImp::GetUnitLabel() const {
     return ZString("$$$/Normalizers/DegreeSymbol=#{U+00B0}");
 }
-NormalizerPtr AudioSpreadParameterNormalizerImp::Clone() const {
-    return new AudioSpreadParameterNormalizerImp(*this);
-}
 
-float AudioPanParameterNormalizerImp::GetNormalizedValue(float inValue) const {
-    return InvertNormalizedValue(AudioLinearParameterNormalizerImp::GetNormalizedValue(inValue));
-}
-float AudioPanParameterNormalizerImp::GetOriginalValue(float inNormalized) const {
-    return AudioLinearParameterNormalizerImp::GetOriginalValue(InvertNormalizedValue(inNormalized));
-}
-NormalizerPtr AudioPanParameterNormalizerImp::Clone() const {
-    return new AudioPanParameterNormalizerImp(*this);
-}
 float AudioPanParameterNormalizerImp::InvertNormalizedValue(float inNormalized) const {
     return ClampToUnit(1.0f - inNormalized);
 }
@@ -160,12 +80,6 @@ SwitchParameterNormalizer::SwitchParameterNormalizer(UTF16String inHighText, UTF
       mHighText(std::move(inHighText)),
       mLowText(std::move(inLowText)),
       mInvert(inInvert) {}
-UTF16String SwitchParameterNormalizer::GetTooltipString(float inNormalized) const {
-    return InvertNormalizedValue(inNormalized) >= 0.5f ? mHighText : mLowText;
-}
-NormalizerPtr SwitchParameterNormalizer::Clone() const {
-    return new SwitchParameterNormalizer(mHighText, mLowText, mInvert);
-}
 float SwitchParameterNormalizer::InvertNormalizedValue(float inNormalized) const {
     return mInvert ? ClampToUnit(1.0f - inNormalized) : inNormalized;
 }
@@ -180,9 +94,6 @@ UTF16String GetSwitchText(bool inOn) {
 OnOffParameterNormalizer::OnOffParameterNormalizer(bool inInvert, bool inLabelsSwapped)
     : SwitchParameterNormalizer(GetSwitchText(!inLabelsSwapped), GetSwitchText(inLabelsSwapped), inInvert),
       mLabelsSwapped(inLabelsSwapped) {}
-NormalizerPtr OnOffParameterNormalizer::Clone() const {
-    return new OnOffParameterNormalizer(IsInverted(), mLabelsSwapped);
-}
 
 AudioGainParameterNormalizerImp::AudioGainParameterNormalizerImp(float inMinimumDecibels, float inMaximumDecibels)
     : AudioParameterNormalizerImp(inMinimumDecibels, inMaximumDecibels),
@@ -193,27 +104,12 @@ float AudioGainParameterNormalizerImp::GetNormalizedValue(float inValue) const {
 float AudioGainParameterNormalizerImp::GetOriginalValue(float inNormalized) const {
     return dsp::DecibelsToGain(mTranslator.GetDecibelValue(inNormalized));
 }
-float AudioGainParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
-    return mTranslator.GetDecibelValue(inNormalized);
-}
-float AudioGainParameterNormalizerImp::GetNormalizedValueFromTooltipValue(float inTooltipValue) const {
-    return GetNormalizedValueFromDecibelValue(inTooltipValue);
-}
-float AudioGainParameterNormalizerImp::GetNormalizedValueFromDecibelValue(float inDecibels) const {
-    return mTranslator.GetNormalizedValue(inDecibels);
-}
 UTF16String AudioGainParameterNormalizerImp::GetTooltipString(float inNormalized) const {
     const float decibels = GetTooltipValue(inNormalized);
     const UTF16String number = decibels <= kShownAsSilence
                                    ? UTF16String(u"-\u221E")
                                    : NumberToString(decibels, 1, 1, kNumberToString_KeepDecimals);
     return number + u" " + GetUnitLabel();
-}
-UTF16String AudioGainParameterNormalizerImp::GetUnitLabel() const {
-    return u"dB";
-}
-NormalizerPtr AudioGainParameterNormalizerImp::Clone() const {
-    return new AudioGainParameterNormalizerImp(*this);
 }
 
 }  // namespace vtb

@@ -3,7 +3,6 @@
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <algorithm>
@@ -44,14 +43,11 @@ AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
     : AudioComponent(inFormat),
       mOutputFormat(inFormat),
       mMix(inFormat.GetChannelLayout(), inFormat.GetChannelLayout()) {
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(kParameterCount);
-    parameters->SetAutomation(kPan, true);
-    parameters->SetParameterNormalizer(kPan, new AudioPanParameterNormalizerImp(-100.0f, 100.0f));
-    parameters->SetParameterValue(kLeftGain, 1.0f);
-    parameters->SetParameterValue(kRightGain, 1.0f);
-    parameters->SetParameterValue(kPan, 0.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(AudioParameterList::Create(
+        {{},
+         {.value = 1.0f},
+         {.value = 1.0f},
+         {.normalizer = new AudioPanParameterNormalizerImp(-100.0f, 100.0f), .isAutomatable = true}}));
 }
 
 void AudioChannelMapComponent::SetOutputFormat(const AudioFormat& inFormat) {
@@ -79,10 +75,7 @@ AudioChannelMapComponent::Gains AudioChannelMapComponent::ComputeGains(float inP
     return {static_cast<float>(left / scale), static_cast<float>(right / scale)};
 }
 
-void AudioChannelMapComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
-                                     bool inRenderAutomation, bool inOnlyWhenReading,
-                                     boost::intrusive_ptr<RenderingContext> inContext) {
-    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
+void AudioChannelMapComponent::OnStarted(std::int64_t) {
     mAppliedPan = GetParam(kPan);
     mGains = ComputeGains(mAppliedPan);
 }

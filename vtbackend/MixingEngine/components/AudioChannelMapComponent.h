@@ -14,13 +14,14 @@ public:
     void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);  ///< only while not busy
     std::uint64_t GetOutputChannelCount() const { return mOutputFormat.GetChannelCount(); }
 
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
+protected:
+    void OnStarted(std::int64_t inPosition) override;
+
 private:
-    enum Parameter : std::uint32_t { kUnused, kLeftGain, kRightGain, kPan, kParameterCount };
+    enum Parameter : std::uint32_t { kUnused, kLeftGain, kRightGain, kPan };
     struct Gains {
         float left = 1.0f, right = 1.0f;
     };

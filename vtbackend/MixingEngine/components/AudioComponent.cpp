@@ -56,7 +56,6 @@ void AudioComponent::Copy(Ptr inOther) {
     mProcessingOutTime = inOther->mProcessingOutTime.load();
     mBypass = inOther->mBypass.load();
     mFreeze = inOther->mFreeze.load();
-    mBypassedOrFrozen = inOther->mBypassedOrFrozen.load();
     mSerial = inOther->mSerial.load();
     mAutomationRendering = inOther->mAutomationRendering.load();
     mRespectProcessingRegion = inOther->mRespectProcessingRegion.load();
@@ -81,59 +80,10 @@ vidavad::utility::Guid AudioComponent::GetGuid() const {
     if (mGuid.IsNull()) mGuid = vidavad::utility::Guid::CreateUnique();
     return mGuid;
 }
-vidavad::UTF16String AudioComponent::GetCompID() const {
-    return {};
-}
-vidavad::UTF16String AudioComponent::GetDisplayName() const {
-    return {};
-}
-bool AudioComponent::IsBusy() const {
-    return mBusy;
-}
-std::int64_t AudioComponent::GetInitialDelay() const {
-    return mInitialDelay;
-}
-void AudioComponent::SetInitialDelay(std::int64_t inSamples) {
-    mInitialDelay = inSamples;
-}
-std::int64_t AudioComponent::GetInitialDelayCapacity() const {
-    return GetInitialDelay();
-}
-AudioTrackOutput* AudioComponent::HasTrackOutput() {
-    return nullptr;
-}
-bool AudioComponent::CanDoInplace() const {
-    return false;
-}
-void AudioComponent::SetProcSize(std::int64_t inSamples) {
-    mProcSize = inSamples;
-}
+
 boost::intrusive_ptr<RenderingContext> AudioComponent::GetRenderingContext() const {
     const std::lock_guard lock(mControlLock);
     return mRenderingContext;
-}
-void AudioComponent::StartLoadingSettings() {}
-void AudioComponent::FinishLoadingSettings(bool) {}
-void AudioComponent::SetProcessBypass(bool inProcessWhenBypassed) {
-    mProcessWhenBypassed = inProcessWhenBypassed;
-}
-bool AudioComponent::GetBypass() const {
-    return mBypass;
-}
-bool AudioComponent::Rest() {
-    return true;
-}
-void AudioComponent::OnKeyframesChanged(std::uint32_t) {}
-void AudioComponent::AudioParameterListChanged() {}
-
-void AudioComponent::SetFreeze(bool inFreeze) {
-    mFreeze = inFreeze;
-    mBypassedOrFrozen = inFreeze || mBypass;
-}
-
-void AudioComponent::SetBypass(bool inBypass) {
-    mBypass = inBypass;
-    mBypassedOrFrozen = inBypass || mFreeze;
 }
 
 void AudioComponent::SetProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
@@ -180,6 +130,7 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
     }
     const std::uint32_t count = parameters ? parameters->GetList().GetNumParams() : 0;
     for (std::uint32_t i = 0; i < count; ++i) OnKeyframesChanged(i);
+    OnStarted(inStart);
 }
 
 // False when this run leaves the recorded automation alone.
@@ -198,7 +149,7 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLe
 void AudioComponent::Stop() {
     mBusy = false;
     if (mAutomationWasStarted.exchange(false) && mParameterList) {
-        mParameterList->CommitRecordedKeyframes(mAutomationRenderStart, mCurrentPosition, mSampleRate);
+        mParameterList->CommitRecordedKeyframes(GetAutomationRenderStart(), mCurrentPosition, mSampleRate);
         mParameterList->ResetAutomationState();
     }
     boost::intrusive_ptr<RenderingContext> context;  // released without the lock
@@ -285,12 +236,13 @@ void AudioComponent::SetParam(std::uint32_t inIndex, float inValue) {
     if (ThreadUtils::CurrentThreadIDIsMainThreadID() && mListeners) mListeners->Publish(inIndex);
 }
 
-float AudioComponent::GetParam(std::uint32_t inIndex) const {
-    return mParameterList ? mParameterList->GetParameterValue(inIndex) : -1.0f;
+void AudioComponent::SetControl(std::uint32_t inIndex, float inValue, bool inRelease) {
+    SetParam(inIndex, inValue);
+    if (inRelease) mParameterList->GetAudioParameter(inIndex)->ControlReleased();
 }
 
-AudioParameterList* AudioComponent::GetAudioParameterList() const {
-    return mParameterList.get();
+float AudioComponent::GetParam(std::uint32_t inIndex) const {
+    return mParameterList ? mParameterList->GetParameterValue(inIndex) : -1.0f;
 }
 
 void AudioComponent::SetAutomationModeOnAllParameters(AutomationMode inMode) {
@@ -371,11 +323,9 @@ bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequenceP
 
 // ---- Processing
 
-void AudioComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
-
 bool AudioComponent::Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer,
                                          std::int64_t inSequencePosition) {
-    if (mBypassedOrFrozen) return false;
+    if (IsBypassedOrFrozen()) return false;
     if (mAutomationRendering) SetOffset(inPosition, inSequencePosition);
     return inBuffer.GetDataSize() != 0;
 }
@@ -437,10 +387,6 @@ void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t in
 }
 
 // ---- Side chain
-
-SideChainInput* AudioComponent::GetSideChain() {
-    return nullptr;
-}
 
 void AudioComponent::TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) {
     SideChainInput* const input = GetSideChain();

@@ -74,21 +74,21 @@ public:
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mAudioFormat; }
     virtual void SetGuid(const vidavad::utility::Guid& inGuid);
     vidavad::utility::Guid GetGuid() const;  ///< made when somebody first asks
-    virtual vidavad::UTF16String GetCompID() const;
-    virtual vidavad::UTF16String GetDisplayName() const;
+    virtual vidavad::UTF16String GetCompID() const { return {}; }
+    virtual vidavad::UTF16String GetDisplayName() const { return {}; }
 
     // One run
-    virtual bool IsBusy() const;
+    virtual bool IsBusy() const { return mBusy; }
     virtual void Stop();
     /// inLoopBackTo: where the run goes on after inEnd. inOnlyWhenReading: prepares automation only in read mode.
     virtual void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                        bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext);
-    virtual std::int64_t GetInitialDelay() const;
-    virtual void SetInitialDelay(std::int64_t inSamples);
-    virtual std::int64_t GetInitialDelayCapacity() const;
-    virtual AudioTrackOutput* HasTrackOutput();
-    virtual bool CanDoInplace() const;
-    virtual void SetProcSize(std::int64_t inSamples);
+    virtual std::int64_t GetInitialDelay() const { return mInitialDelay; }
+    virtual void SetInitialDelay(std::int64_t inSamples) { mInitialDelay = inSamples; }
+    virtual std::int64_t GetInitialDelayCapacity() const { return GetInitialDelay(); }
+    virtual AudioTrackOutput* HasTrackOutput() { return nullptr; }
+    virtual bool CanDoInplace() const { return false; }
+    virtual void SetProcSize(std::int64_t inSamples) { mProcSize = inSamples; }
     std::int64_t GetProcSize() const { return mProcSize; }
     /// Chains start and stop their members through it.
     ComponentPlacement& GetPlacement() { return mPlacement; }
@@ -99,26 +99,28 @@ public:
     virtual bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition);
     virtual void SetParam(std::uint32_t inIndex, float inValue);
     virtual float GetParam(std::uint32_t inIndex) const;
-    virtual AudioParameterList* GetAudioParameterList() const;
-    virtual void SetFreeze(bool inFreeze);
+    /// inRelease: the user lets go of the control. Held, it is written over its automation.
+    void SetControl(std::uint32_t inIndex, float inValue, bool inRelease);
+    virtual AudioParameterList* GetAudioParameterList() const { return mParameterList.get(); }
+    virtual void SetFreeze(bool inFreeze) { mFreeze = inFreeze; }
     bool GetFreeze() const { return mFreeze; }
-    virtual void SetBypass(bool inBypass);
-    virtual bool GetBypass() const;
+    virtual void SetBypass(bool inBypass) { mBypass = inBypass; }
+    virtual bool GetBypass() const { return mBypass; }
     virtual void SetAutomationModeOnAllParameters(AutomationMode inMode);
-    virtual void SetProcessBypass(bool inProcessWhenBypassed);
-    virtual void StartLoadingSettings();
-    virtual void FinishLoadingSettings(bool inFlag);
+    virtual void SetProcessBypass(bool inProcessWhenBypassed) { mProcessWhenBypassed = inProcessWhenBypassed; }
+    virtual void StartLoadingSettings() {}
+    virtual void FinishLoadingSettings(bool) {}
     /// The component is left out until its next block, and forgets the sound that it still holds. False when it cannot,
     /// and must go on hearing the input. Render side.
-    virtual bool Rest();
+    virtual bool Rest() { return true; }
     /// Playback has jumped. Render side.
     virtual void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
 
     // Processing. Render side. Components that work in place derive from AudioInplaceComponent.
-    virtual void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                                std::int64_t inSequencePosition);  ///< nothing; chains ask CanDoInplace first
     virtual void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                          std::int64_t inSequencePosition) = 0;
+    /// The same where the block lies. Chains ask CanDoInplace first.
+    virtual void ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
     /// The longest stretch over which automated values may stand still.
     virtual std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const;
     void ProcessBlock(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
@@ -158,17 +160,21 @@ public:
     virtual void SetBypassDelayAndAllRendering(bool inBypass) { mBypassDelayAndAllRendering = inBypass; }
     bool GetBypassDelayAndAllRendering() const { return mBypassDelayAndAllRendering; }
     std::int64_t GetCurrentPosition() const { return mCurrentPosition; }
-    std::int64_t GetAutomationRenderStart() const { return mAutomationRenderStart; }
+    std::int64_t GetAutomationRenderStart() const { return 0; }  ///< where the recording begins that Stop commits
     bool GetAutomationWasStarted() const { return mAutomationWasStarted; }
 
     // Side chain
-    virtual SideChainInput* GetSideChain();  ///< null: the component has none; the same on both sides
+    virtual SideChainInput* GetSideChain() {
+        return nullptr;
+    }  ///< null: the component has none; the same on both sides
     /// Begins a cycle for the side chains of the component and its members. Render side, whether or not they process.
     virtual void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount);
 
 protected:
-    virtual void OnKeyframesChanged(std::uint32_t inIndex);
-    virtual void AudioParameterListChanged();
+    virtual void OnKeyframesChanged(std::uint32_t) {}
+    virtual void AudioParameterListChanged() {}
+    /// The last step of a start at a position. What the render side keeps from block to block begins anew.
+    virtual void OnStarted(std::int64_t) {}
 
     /// Installs the parameters. On a busy component the render side goes on with the old ones until a message is there.
     void SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList);
@@ -195,7 +201,7 @@ protected:
         });
         if (old && inRetire) inRetire(*old);
     }
-    bool IsBypassedOrFrozen() const { return mBypassedOrFrozen; }
+    bool IsBypassedOrFrozen() const { return mBypass || mFreeze; }
     bool IsAutomationRendering() const { return mAutomationRendering; }
     bool ShouldProcessWhenBypassed() const { return mProcessWhenBypassed; }
 
@@ -232,7 +238,6 @@ private:
     std::atomic<bool> mBusy{false};
     std::atomic<bool> mBypass{false};
     std::atomic<bool> mFreeze{false};
-    std::atomic<bool> mBypassedOrFrozen{false};
     std::atomic<bool> mAutomationRendering{true};
     std::atomic<bool> mBypassDelayAndAllRendering{false};
     std::atomic<bool> mProcessWhenBypassed;
@@ -246,7 +251,6 @@ private:
     std::atomic<std::int64_t> mLoopBackTo{0};
     std::atomic<std::int64_t> mProcessingInTime{-1};  ///< -1: no region
     std::atomic<std::int64_t> mProcessingOutTime{-1};
-    std::int64_t mAutomationRenderStart = 0;  ///< where the recording begins that Stop commits
     zodedezezuriz::AudioFormat mAudioFormat;
     std::atomic<std::size_t> mChannelCount;  ///< of the format, for the render side, as the next
     std::atomic<std::uint32_t> mSampleRate;

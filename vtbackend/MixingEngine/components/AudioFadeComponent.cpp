@@ -26,9 +26,7 @@ struct AudioFadeComponent::Fade : vidavad::utility::RefCountedObject {
 };
 
 AudioFadeComponent::AudioFadeComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(0);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(AudioParameterList::Create({}));
     ClearFadeParams();
 }
 

@@ -4,31 +4,22 @@
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 
 #include <algorithm>
 
 namespace vtb {
 
 namespace {
-constexpr const char16_t* kComponentID = u"Velto.Fader";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioFaderComponent>);
+const AudioComponentRegistrar sRegistrar(AudioFaderComponent::kID, &CreateComponent<AudioFaderComponent>);
 }  // namespace
 
 AudioFaderComponent::AudioFaderComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     static const boost::intrusive_ptr<AudioParameterNormalizer> sVolume(
         new AudioGainParameterNormalizerImp(-300.0f, 15.0f)),
         sStaticGain(new AudioGainParameterNormalizerImp(-300.0f, 96.0f));
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(2);
-    parameters->SetParameterName(kVolume, u"volume");
-    parameters->SetAutomation(kVolume, true);
-    parameters->SetParameterNormalizer(kVolume, sVolume);
-    parameters->SetParameterName(kStaticGain, u"static gain");
-    parameters->SetParameterNormalizer(kStaticGain, sStaticGain);
-    parameters->SetParameterValue(kVolume, 1.0f);
-    parameters->SetParameterValue(kStaticGain, 1.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(
+        AudioParameterList::Create({{.name = u"volume", .normalizer = sVolume, .value = 1.0f, .isAutomatable = true},
+                                    {.name = u"static gain", .normalizer = sStaticGain, .value = 1.0f}}));
 }
 
 void AudioFaderComponent::Copy(Ptr inOther) {
@@ -37,23 +28,13 @@ void AudioFaderComponent::Copy(Ptr inOther) {
     mAutomationBlockSize = inOther->mAutomationBlockSize.load();
 }
 
-vidavad::UTF16String AudioFaderComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioFaderComponent::GetDisplayName() const {
-    return u"volume";
-}
-
 void AudioFaderComponent::AudioParameterListChanged() {
     AudioComponent::AudioParameterListChanged();
     mVolume = GetAudioParameterList()->GetAudioParameter(kVolume);
     mStaticGain = GetAudioParameterList()->GetAudioParameter(kStaticGain);
 }
 
-void AudioFaderComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
-                                bool inRenderAutomation, bool inOnlyWhenReading,
-                                boost::intrusive_ptr<RenderingContext> inContext) {
-    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
+void AudioFaderComponent::OnStarted(std::int64_t) {
     mLastGain = mStaticGain->GetParameterValue() * mVolume->GetParameterValue();
 }
 

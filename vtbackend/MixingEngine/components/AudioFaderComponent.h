@@ -13,6 +13,7 @@ namespace vtb {
 class AudioFaderComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioFaderComponent>;
+    static constexpr const char16_t* kID = u"Velto.Fader";
     static constexpr std::uint32_t kVolume = 0;
     static constexpr std::uint32_t kStaticGain = 1;
 
@@ -21,10 +22,8 @@ public:
     /// The stretch over which automated volume is ramped; 0 for whole blocks.
     void SetAutomationBlockSize(std::int64_t inSamples) { mAutomationBlockSize = inSamples; }
 
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"volume"; }
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
     /// Render side, after a pause: the next block begins with the gain that there is now.
@@ -32,6 +31,7 @@ public:
 
 protected:
     void AudioParameterListChanged() override;
+    void OnStarted(std::int64_t inPosition) override;
 
 private:
     bool ReadsVolumeKeyframes() const { return Render_GetParameterRenderData(kVolume).reading; }

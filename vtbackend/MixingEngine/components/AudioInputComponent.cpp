@@ -3,19 +3,14 @@
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 
 namespace vtb {
 
 AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     static const boost::intrusive_ptr<AudioParameterNormalizer> sGain(
         new AudioGainParameterNormalizerImp(-300.0f, 15.0f));
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(2);
-    parameters->SetAutomation(kGain, true);
-    parameters->SetParameterNormalizer(kGain, sGain);
-    parameters->SetParameterValue(kGain, 1.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(
+        AudioParameterList::Create({{.normalizer = sGain, .value = 1.0f, .isAutomatable = true}, {}}));
 }
 
 void AudioInputComponent::Copy(Ptr inOther) {
@@ -23,10 +18,7 @@ void AudioInputComponent::Copy(Ptr inOther) {
     mLastGain = inOther->mLastGain.load();
 }
 
-void AudioInputComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
-                                bool inRenderAutomation, bool inOnlyWhenReading,
-                                boost::intrusive_ptr<RenderingContext> inContext) {
-    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
+void AudioInputComponent::OnStarted(std::int64_t) {
     mLastGain = GetParam(kGain);
 }
 

@@ -16,10 +16,11 @@ public:
     explicit AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat);
     void Copy(Ptr inOther);
 
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
+
+protected:
+    void OnStarted(std::int64_t inPosition) override;
 
 private:
     std::atomic<float> mLastGain{1.0f};

@@ -7,13 +7,7 @@ namespace vtb {
 
 AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inFormat)
     : AudioInplaceComponent(inFormat) {
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(0);
-    SetAudioParameterList(parameters);
-}
-
-vidavad::UTF16String AudioInvertComponent::GetCompID() const {
-    return u"Velto.Invert";
+    SetAudioParameterList(AudioParameterList::Create({}));
 }
 
 void AudioInvertComponent::ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) {

@@ -10,15 +10,7 @@ AudioMonoTapComponent::AudioMonoTapComponent(const zodedezezuriz::AudioFormat& i
     mTrackOutput.SetAudioFormat(inDestinationFormat);
     mTrackOutput.RebuildDelayLine();
     SetSerial(false);
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(1);
-    parameters->SetAutomation(0, true);
-    parameters->SetParameterValue(0, 0.0f);
-    SetAudioParameterList(parameters);
-}
-
-AudioTrackOutput* AudioMonoTapComponent::HasTrackOutput() {
-    return &mTrackOutput;
+    SetAudioParameterList(AudioParameterList::Create({{.isAutomatable = true}}));
 }
 
 }  // namespace vtb

@@ -9,7 +9,7 @@ namespace vtb {
 /// Taps: the chain that they stand in goes on unchanged, their result only leaves through their output.
 class AudioMonoTapComponent : public AudioComponent {
 public:
-    AudioTrackOutput* HasTrackOutput() override;
+    AudioTrackOutput* HasTrackOutput() override { return &mTrackOutput; }
     /// Set-up: the render side does not run the component yet.
     void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
 

@@ -10,30 +10,13 @@
 namespace vtb {
 
 namespace {
-constexpr const char16_t* kComponentID = u"Velto.Mute";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMuteComponent>);
+const AudioComponentRegistrar sRegistrar(AudioMuteComponent::kID, &CreateComponent<AudioMuteComponent>);
 }  // namespace
 
 AudioMuteComponent::AudioMuteComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     static const boost::intrusive_ptr<AudioParameterNormalizer> sMute(new OnOffParameterNormalizer(true));
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(2);
-    parameters->SetParameterName(kMute, u"mute");
-    parameters->SetAutomation(kMute, true);
-    parameters->SetParameterNormalizer(kMute, sMute);
-    parameters->SetParameterValue(kMute, 0.0f);
-    SetAudioParameterList(parameters);
-}
-
-void AudioMuteComponent::Copy(Ptr inOther) {
-    AudioComponent::Copy(inOther);
-}
-
-vidavad::UTF16String AudioMuteComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioMuteComponent::GetDisplayName() const {
-    return u"Mute";
+    SetAudioParameterList(
+        AudioParameterList::Create({{}, {.name = u"mute", .normalizer = sMute, .isAutomatable = true}}));
 }
 
 void AudioMuteComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,

@@ -11,16 +11,17 @@ namespace vtb {
 class AudioMuteComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioMuteComponent>;
+    static constexpr const char16_t* kID = u"Velto.Mute";
     static constexpr std::uint32_t kMuting = 0;  ///< 1 while solo silences the owner
     static constexpr std::uint32_t kMute = 1;    ///< the user's switch: 0.5 or more is muted
 
     explicit AudioMuteComponent(const zodedezezuriz::AudioFormat& inFormat);
-    void Copy(Ptr inOther);
+    void Copy(Ptr inOther) { AudioComponent::Copy(inOther); }
     /// -1 mutes all channels.
     void SetChannelIndex(std::int32_t inChannel) { mChannelIndex = inChannel; }
 
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"Mute"; }
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
 

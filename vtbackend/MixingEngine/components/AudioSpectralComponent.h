@@ -9,9 +9,6 @@
 namespace vtb {
 
 /// Lets a frequency band of every channel pass.
-///
-/// The first samples of every run only give the editors a past and bring no output; these and the editors' latency are
-/// the component's initial delay.
 class AudioSpectralComponent : public AudioComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioSpectralComponent>;
@@ -23,17 +20,17 @@ public:
     void SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
 
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
+
+protected:
+    void OnStarted(std::int64_t inPosition) override;
 
 private:
     struct Editors;
 
-    /// Ready to begin at a position.
-    boost::intrusive_ptr<Editors> CreateEditors(std::int64_t inStart) const;
-    void ReplaceEditors(std::int64_t inStart);
+    boost::intrusive_ptr<Editors> CreateEditors() const;
+    void ReplaceEditors();
 
     RenderSlot<Editors> mEditors;  // never null
     std::int64_t mLength = 0;      // of the edited range; 0: not set

@@ -24,8 +24,18 @@ boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectE
     return mEffectsAddedRemoved.connect(inSlot);
 }
 
+void AudioComponentGroup::LoadEffectListMessage::ExecuteIfAtRest() {
+    {
+        const auto lock = mGroup->GetPlacement().HoldRun();
+        if (mGroup->IsBusy()) return;
+        ExecuteOnPost();
+        ExecuteOnRealtimeThread();
+    }
+    ExecuteOnControlThread();
+}
+
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnPost() {
-    if (mChainExchange) return kFinished;  // posted by another renderer already
+    if (IsPosted()) return kFinished;
     const auto lock = mGroup->GetPlacement().HoldRun();
     mGroup->mWaitingMembers.reset();
     const std::int64_t oldLatency = mGroup->GetInitialDelay();
@@ -48,7 +58,7 @@ void AudioComponentGroup::LoadEffectListMessage::RemoveMembers(const ComponentLi
         if (Contains(mRequested, member)) continue;
         if (member->GetPlacement().Leave(mGroup.get())) member->GetPlacement().Join(this);
         mRemoved.push_back(member);
-        mGroup->DisconnectComponentLatencyChanged(member);
+        mGroup->mLatencyConnections.erase(member.get());
     }
 }
 

@@ -61,15 +61,9 @@ AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFor
       mOutputComponent(new AudioInputComponent(inFormat)) {
     static const boost::intrusive_ptr<AudioParameterNormalizer> sBypass(new OnOffParameterNormalizer(true, true)),
         sDryAmount(new DryParameterNormalizer);
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(2);
-    parameters->SetAutomation(kBypass, true);
-    parameters->SetParameterNormalizer(kBypass, sBypass);
-    parameters->SetParameterValue(kBypass, 1.0f);
-    parameters->SetAutomation(kDryAmount, true);
-    parameters->SetParameterNormalizer(kDryAmount, sDryAmount);
-    parameters->SetParameterValue(kDryAmount, 0.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(
+        AudioParameterList::Create({{.normalizer = sBypass, .value = 1.0f, .isAutomatable = true},
+                                    {.normalizer = sDryAmount, .value = 0.0f, .isAutomatable = true}}));
     mChain.Install(CreateChain({}, nullptr, 0));
 }
 
@@ -88,10 +82,6 @@ void AudioComponentGroup::Copy(Ptr inOther) {
     mLatencyConnections.clear();
     mChain.Install(CreateChain(inOther->GetMembers(), nullptr, AudioComponent::GetInitialDelay()));
     for (const AudioComponent::Ptr& member : GetMembers()) ConnectComponentLatencyChanged(member);
-}
-
-vidavad::UTF16String AudioComponentGroup::GetCompID() const {
-    return u"Velto.ComponentGroup";
 }
 
 void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
@@ -121,13 +111,6 @@ void AudioComponentGroup::SetProcSize(std::int64_t inSamples) {
     }
 }
 
-void AudioComponentGroup::SetBypass(bool inBypass) {
-    SetParam(kBypass, inBypass ? 1.0f : 0.0f);
-}
-bool AudioComponentGroup::GetBypass() const {
-    return GetParam(kBypass) >= 0.5f;
-}
-
 void AudioComponentGroup::SetProcessBypass(bool inProcessWhenBypassed) {
     AudioComponent::SetProcessBypass(inProcessWhenBypassed);
     for (const AudioComponent::Ptr& member : GetMembers()) member->SetProcessBypass(inProcessWhenBypassed);
@@ -137,10 +120,6 @@ void AudioComponentGroup::SetProcessBypass(bool inProcessWhenBypassed) {
 
 const AudioComponentGroup::ComponentList& AudioComponentGroup::GetMembers() const {
     return mChain.GetLatest()->members;
-}
-
-bool AudioComponentGroup::Empty() const {
-    return GetMembers().empty();
 }
 
 boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChain(const ComponentList& inMembers,
@@ -160,6 +139,7 @@ void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
 }
 
 void AudioComponentGroup::LoadEffectListAfterRun(const ComponentList& inComponents) {
+    const auto lock = GetPlacement().HoldRun();
     if (!IsBusy()) return InstallMembers(inComponents);
     for (const AudioComponent::Ptr& component : inComponents) component->GetPlacement().Join(this);
     mWaitingMembers = std::make_unique<ComponentList>(inComponents);
@@ -195,10 +175,6 @@ void AudioComponentGroup::ConnectComponentLatencyChanged(const AudioComponent::P
         inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); });
 }
 
-void AudioComponentGroup::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
-    mLatencyConnections.erase(inComponent.get());
-}
-
 // An effect that starts anew for other channels takes its time only then. On a worker the run is an operation's, which
 // keeps the timing that it has started with.
 void AudioComponentGroup::OnAudioComponentLatencyChanged() {
@@ -217,34 +193,7 @@ std::int64_t AudioComponentGroup::GetInitialDelay() const {
     return latency;
 }
 
-// ---- Gain stages and meters
-
-AudioInputComponent::Ptr AudioComponentGroup::GetInputComponent() const {
-    return mInputComponent;
-}
-AudioInputComponent::Ptr AudioComponentGroup::GetOutputComponent() const {
-    return mOutputComponent;
-}
-
-namespace {
-void SetGain(AudioInputComponent& ioStage, float inGain, bool inRelease) {
-    ioStage.SetParam(AudioInputComponent::kGain, inGain);
-    if (inRelease) ioStage.GetAudioParameterList()->GetAudioParameter(AudioInputComponent::kGain)->ControlReleased();
-}
-}  // namespace
-
-void AudioComponentGroup::SetInputGain(float inGain, bool inRelease) {
-    SetGain(*mInputComponent, inGain, inRelease);
-}
-void AudioComponentGroup::SetOutputGain(float inGain, bool inRelease) {
-    SetGain(*mOutputComponent, inGain, inRelease);
-}
-float AudioComponentGroup::GetInputGain() const {
-    return mInputComponent->GetParam(AudioInputComponent::kGain);
-}
-float AudioComponentGroup::GetOutputGain() const {
-    return mOutputComponent->GetParam(AudioInputComponent::kGain);
-}
+// ---- Meters
 
 void AudioComponentGroup::InitMeters(std::int32_t inHistoryLength) {
     mMeterHistoryLength = inHistoryLength;
@@ -451,7 +400,7 @@ void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer
 void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                        std::int64_t inCount, std::int64_t inSequencePosition) {
     SetOffset(inPosition, inSequencePosition);
-    if (GetEndOffset() == GetLoopBackTo()) return;  // never started
+    if (!IsBusy()) return;
     const bool hasData = inBuffer->GetDataSize() != 0;
     outBuffer->SetDataSize(hasData ? inCount : 0);
 

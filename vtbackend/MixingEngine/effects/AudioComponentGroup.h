@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/effects/DryWetSwitch.h"
 
 #include <boost/signals2.hpp>
@@ -16,7 +16,6 @@
 namespace vtb {
 
 class AudioBufferCache;
-class AudioInputComponent;
 class AudioLevelMeterComponent;
 
 /// Runs member components in series inside a small channel strip: input and output gain, a dry/wet mix against the
@@ -39,7 +38,7 @@ public:
     void Copy(Ptr inOther);
 
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
-    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.ComponentGroup"; }
     void Stop() override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
@@ -47,9 +46,9 @@ public:
     bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
-    void SetBypass(bool inBypass) override;
+    void SetBypass(bool inBypass) override { SetParam(kBypass, inBypass ? 1.0f : 0.0f); }
     void SetBypassDelayAndAllRendering(bool inBypass) override;
-    bool GetBypass() const override;
+    bool GetBypass() const override { return GetParam(kBypass) >= 0.5f; }
     void SetProcessBypass(bool inProcessWhenBypassed) override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) override;
@@ -64,17 +63,21 @@ public:
     void LoadEffectListAfterRun(const ComponentList& inComponents);
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
-    bool Empty() const;  ///< as last posted; the render side asks CanDoInplace
+    bool Empty() const { return GetMembers().empty(); }  ///< as last posted; the render side asks CanDoInplace
     /// Before a running group is unfrozen: one that was frozen or bypassed when it started has left its members alone.
     void StartRestingMembers();
 
-    // Gain stages. inRelease: the user lets go of the control.
-    boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;
-    boost::intrusive_ptr<AudioInputComponent> GetOutputComponent() const;
-    void SetInputGain(float inGain, bool inRelease);
-    void SetOutputGain(float inGain, bool inRelease);
-    float GetInputGain() const;
-    float GetOutputGain() const;
+    // Gain stages
+    AudioInputComponent::Ptr GetInputComponent() const { return mInputComponent; }
+    AudioInputComponent::Ptr GetOutputComponent() const { return mOutputComponent; }
+    void SetInputGain(float inGain, bool inRelease) {
+        mInputComponent->SetControl(AudioInputComponent::kGain, inGain, inRelease);
+    }
+    void SetOutputGain(float inGain, bool inRelease) {
+        mOutputComponent->SetControl(AudioInputComponent::kGain, inGain, inRelease);
+    }
+    float GetInputGain() const { return mInputComponent->GetParam(AudioInputComponent::kGain); }
+    float GetOutputGain() const { return mOutputComponent->GetParam(AudioInputComponent::kGain); }
 
     /// Leaves out gain stages, mix and (unless bypassed effects are processed) meters.
     void SetGroupControlBypass(bool inBypass) { mGroupControlBypass = inBypass; }
@@ -110,7 +113,6 @@ private:
     /// Of a running group.
     void ExchangeRunningMembers(const RunningMembers& inRunning, std::int64_t inLatency);
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
-    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
     /// Of a running group, as its members are now.
     void UpdateLatency();
@@ -137,8 +139,7 @@ private:
     std::map<const AudioComponent*, boost::signals2::scoped_connection> mLatencyConnections;
     RenderSlot<Chain> mChain;    ///< never null
     RenderSlot<Meters> mMeters;  ///< null while nobody wants them
-    boost::intrusive_ptr<AudioInputComponent> mInputComponent;
-    boost::intrusive_ptr<AudioInputComponent> mOutputComponent;
+    AudioInputComponent::Ptr mInputComponent, mOutputComponent;
     std::atomic<bool> mGroupControlBypass{true};
     std::atomic<bool> mMetersBypass{true};
     std::atomic<std::int64_t> mMeterOffset{0};
@@ -171,6 +172,10 @@ public:
     /// Raised once, on the control thread, when the exchange is complete. What is in another group or back in this one
     /// was never removed for anybody.
     boost::signals2::connection ConnectEffectsAddedRemoved(const EffectsAddedRemovedSignal::slot_type& inSlot);
+
+    /// Makes the exchange at once while nobody runs the group. Otherwise whoever runs it posts the message.
+    void ExecuteIfAtRest();
+    bool IsPosted() const { return mChainExchange != nullptr; }
 
     Result ExecuteOnPost() override;
     bool IsPostedInPart() const override { return mChainExchange || !mSideChainExchanges.empty(); }

@@ -47,10 +47,10 @@ protected:
     static TestFilter& GetFilter(const AudioComponent::Ptr& inComponent) {
         return dynamic_cast<TestFilter&>(*dynamic_cast<AudioFilterComponent&>(*inComponent).GetAudioFilter());
     }
-    void Start() {
+    void Start(std::int64_t inEnd = 1 << 22) {
         mGroup->SetMessageQueue(mQueue);
         mGroup->SetProcSize(kBlock);
-        mGroup->Start(0, 1 << 22, 0, true, false, mContext);
+        mGroup->Start(0, inEnd, 0, true, false, mContext);
         mQueue->SetProcessing(true);
     }
     /// Renders a block and gives its first sample.
@@ -105,6 +105,14 @@ TEST_F(RunningGroup, MixesTheInputInStepWithTheMembers) {
     mGroup->SetFreeze(true);
     EXPECT_EQ(mGroup->GetInitialDelay(), 0);
     EXPECT_EQ(Render(), 6 * 256.0f);
+}
+
+/// The input is monitored before anything is recorded.
+TEST_F(RunningGroup, IsHeardWhileTheTimelineIsEmpty) {
+    mGroup->LoadEffectList({MakeFilter(0, 0.5f)});
+    Start(0);
+    Render();
+    EXPECT_EQ(Render(), 0.5f * kBlock);
 }
 
 TEST_F(RunningGroup, BypassLetsTheDelayedInputThrough) {

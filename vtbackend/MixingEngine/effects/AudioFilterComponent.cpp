@@ -147,9 +147,7 @@ AudioFilterComponent::AudioFilterComponent(const zodedezezuriz::AudioFormat& inF
     : AudioComponent(inFormat), mTrackOutput(std::make_unique<AudioTrackOutput>()) {
     mTrackOutput->SetAudioFormat(inFormat);
     mTrackOutput->RebuildDelayLine();
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(1);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(AudioParameterList::Create({{.value = 0.0f}}));
 }
 
 AudioFilterComponent::~AudioFilterComponent() {
@@ -353,10 +351,6 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
     if (isNew) SetAudioParameterList(list);
 }
 
-void AudioFilterComponent::OnParameterPropertiesChanged() {
-    UpdateParameterInfoFromComponent(GetAudioFilter(), false);
-}
-
 void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
     if (mKeepsSideChain) return;
     const FilterPtr filter = GetAudioFilter();
@@ -410,17 +404,9 @@ bool AudioFilterComponent::GetKeyFrameParameter(unsigned inIndex, float& outValu
 
 // ---- Settings and one run
 
-vidavad::UTF16String AudioFilterComponent::GetCompID() const {
-    return u"Velto.AudioFilter";
-}
-
 vidavad::UTF16String AudioFilterComponent::GetDisplayName() const {
     const FilterPtr filter = GetAudioFilter();
     return filter ? filter->GetDisplayName() : vidavad::UTF16String();
-}
-
-std::int64_t AudioFilterComponent::GetInitialDelay() const {
-    return GetFreeze() ? 0 : mFilterLatency.load();
 }
 
 void AudioFilterComponent::SetProcSize(std::int64_t inSamples) {
@@ -606,26 +592,11 @@ AudioFilterComponentParameterNormalizer::AudioFilterComponentParameterNormalizer
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> inInfo)
     : mInfo(std::move(inInfo)) {}
 
-float AudioFilterComponentParameterNormalizer::GetNormalizedValue(float inValue) const {
-    return inValue;
-}
-float AudioFilterComponentParameterNormalizer::GetOriginalValue(float inNormalized) const {
-    return inNormalized;
-}
-float AudioFilterComponentParameterNormalizer::GetTooltipValue(float inNormalized) const {
-    return mInfo->GetDisplayValue(inNormalized);
-}
 float AudioFilterComponentParameterNormalizer::GetNormalizedValueFromTooltipValue(float inTooltipValue) const {
     return mInfo->GetNormalizedValue(inTooltipValue);
 }
-bool AudioFilterComponentParameterNormalizer::SupportsStringForArbitraryValues() const {
-    return mInfo->SupportsText();
-}
 vidavad::UTF16String AudioFilterComponentParameterNormalizer::GetTooltipString(float inNormalized) const {
     return mInfo->GetText(inNormalized) + u" " + GetUnitLabel();
-}
-vidavad::UTF16String AudioFilterComponentParameterNormalizer::GetUnitLabel() const {
-    return mInfo->GetLabel();
 }
 
 }  // namespace vtb

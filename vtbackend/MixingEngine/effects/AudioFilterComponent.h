@@ -48,12 +48,12 @@ public:
     void SetDestTrack(AudioRenderTrack* inTrack);
 
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
-    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.AudioFilter"; }
     vidavad::UTF16String GetDisplayName() const override;
     void Stop() override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
-    std::int64_t GetInitialDelay() const override;
+    std::int64_t GetInitialDelay() const override { return GetFreeze() ? 0 : mFilterLatency.load(); }
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     /// While the effect rests, or there is none, the audio stays as it is.
@@ -112,7 +112,7 @@ private:
     auto MakeSlot(void (AudioFilterComponent::*inHandler)(Arguments...)) const;
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
     void UpdateLatency();
-    void OnParameterPropertiesChanged();
+    void OnParameterPropertiesChanged() { UpdateParameterInfoFromComponent(GetAudioFilter(), false); }
     void OnAudioFilterTargetFormatChanged();
     void OnAudioFilterLatencyChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
@@ -142,13 +142,14 @@ class AudioFilterComponentParameterNormalizer : public AudioParameterNormalizer 
 public:
     explicit AudioFilterComponentParameterNormalizer(
         boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> inInfo);
-    float GetNormalizedValue(float inValue) const override;
-    float GetOriginalValue(float inNormalized) const override;
-    float GetTooltipValue(float inNormalized) const override;
+    float GetNormalizedValue(float inValue) const override { return inValue; }
+    float GetOriginalValue(float inNormalized) const override { return inNormalized; }
+    float GetTooltipValue(float inNormalized) const override { return mInfo->GetDisplayValue(inNormalized); }
     float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override;
-    bool SupportsStringForArbitraryValues() const override;
+    bool SupportsStringForArbitraryValues() const override { return mInfo->SupportsText(); }
     vidavad::UTF16String GetTooltipString(float inNormalized) const override;
-    vidavad::UTF16String GetUnitLabel() const override;
+    vidavad::UTF16String GetUnitLabel() const override { return mInfo->GetLabel(); }
+    Ptr Clone() const override { return new AudioFilterComponentParameterNormalizer(mInfo); }
 
 private:
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> mInfo;

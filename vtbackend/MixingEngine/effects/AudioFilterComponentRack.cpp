@@ -34,10 +34,6 @@ void ChangeBypass(AudioFilterComponent* ioComponent, bool inBypass) {
     if (ioComponent && ioComponent->GetBypass() != inBypass) ioComponent->SetBypass(inBypass);
 }
 
-void ReleaseControl(const AudioComponentGroup& inGroup, std::uint32_t inParameter) {
-    inGroup.GetAudioParameterList()->GetAudioParameter(inParameter)->ControlReleased();
-}
-
 }  // namespace
 
 AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat)
@@ -70,10 +66,6 @@ bool AudioFilterComponentRack::GetSlotInfoForIndex(std::uint32_t inSlot, SlotInf
     return true;
 }
 
-AudioFilterComponent::Ptr AudioFilterComponentRack::GetSlotVtComp(std::uint32_t inSlot) const {
-    return GetSlotInfo(inSlot).component;
-}
-
 AudioFilterComponentRack::FilterPtr AudioFilterComponentRack::GetSlotEffect(std::uint32_t inSlot) const {
     const AudioFilterComponent::Ptr component = GetSlotVtComp(inSlot);
     return component ? component->GetAudioFilter() : nullptr;
@@ -93,10 +85,6 @@ std::uint32_t AudioFilterComponentRack::GetNextFreeSlot(std::uint32_t inFirst) c
     for (std::uint32_t slot = inFirst; slot < kSlotCount; ++slot)
         if (!HasComponent(mSlots, slot)) return slot;
     return kNoSlot;
-}
-
-bool AudioFilterComponentRack::IsSlotPowered(std::uint32_t inSlot) const {
-    return GetSlotInfo(inSlot).power;
 }
 
 bool AudioFilterComponentRack::IsSlotActive(std::uint32_t inSlot) const {
@@ -282,15 +270,17 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
     for (const AudioComponent::Ptr& component : mComponents)
         if (auto& filter = dynamic_cast<AudioFilterComponent&>(*component); IsProxy(filter)) WakeZombie(filter);
 
+    const auto message = mGroup->CreateLoadEffectListMessage(mComponents);
     if (!mRequestAudioComponentsChange.empty()) {
-        const auto message = mGroup->CreateLoadEffectListMessage(mComponents);
         std::erase_if(mPendingLoads, [](const auto& inLoad) { return !inLoad.connected(); });
         mPendingLoads.emplace_back(message->ConnectEffectsAddedRemoved(
             [this](const ComponentList&, const ComponentList& inRemoved, std::int64_t inLatencyChange) {
                 OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
             }));
+        message->ExecuteIfAtRest();
         mRequestAudioComponentsChange(GetGroupOrNull(), mGroup, message);
-    } else {
+    }
+    if (!message->IsPosted()) {  // nobody listens, or whoever ran the group has ended its run just now
         mGroup->LoadEffectListAfterRun(mComponents);
         UpdateGroupControlBypass();
     }
@@ -336,15 +326,10 @@ void AudioFilterComponentRack::OnChannelMapChanged(const FilterPtr& inEffect) {
 // ---- The whole rack
 
 void AudioFilterComponentRack::SetBypass(bool inBypass, bool inRelease) {
-    mGroup->SetBypass(inBypass);
-    if (inRelease) ReleaseControl(*mGroup, AudioComponentGroup::kBypass);
+    mGroup->SetControl(AudioComponentGroup::kBypass, inBypass ? 1.0f : 0.0f, inRelease);
     UpdateGroupControlBypass();
     for (const auto& [slot, info] : mSlots) ChangeBypass(info.component.get(), !info.power);
     mPreRenderDirtyState->Set(true);
-}
-
-bool AudioFilterComponentRack::GetBypass() const {
-    return mGroup->GetBypass();
 }
 
 void AudioFilterComponentRack::SetProcessBypass(bool inProcessWhenBypassed) {
@@ -385,17 +370,8 @@ void AudioFilterComponentRack::SetEffectGroupDryWetMix(float inMix, bool inContr
         mGroup->SetParam(AudioComponentGroup::kDryAmount, inMix);
         MakeDirtyIfHeard();
     }
-    if (inControlReleased) ReleaseControl(*mGroup, AudioComponentGroup::kDryAmount);
-}
-
-float AudioFilterComponentRack::GetEffectGroupInputGain() const {
-    return mGroup->GetInputGain();
-}
-float AudioFilterComponentRack::GetEffectGroupOutputGain() const {
-    return mGroup->GetOutputGain();
-}
-float AudioFilterComponentRack::GetEffectGroupDryWetMix() const {
-    return mGroup->GetParam(AudioComponentGroup::kDryAmount);
+    if (inControlReleased)
+        mGroup->GetAudioParameterList()->GetAudioParameter(AudioComponentGroup::kDryAmount)->ControlReleased();
 }
 
 bool AudioFilterComponentRack::GetEffectGroupInputMeterValues(std::int64_t inPosition, float* outValues,
@@ -406,16 +382,6 @@ bool AudioFilterComponentRack::GetEffectGroupInputMeterValues(std::int64_t inPos
 bool AudioFilterComponentRack::GetEffectGroupOutputMeterValues(std::int64_t inPosition, float* outValues,
                                                                std::int32_t inCount) const {
     return mGroup->GetOutputMeterValues(inPosition, outValues, inCount);
-}
-
-void AudioFilterComponentRack::ReferenceMeters() {
-    mGroup->ReferenceMeters();
-}
-void AudioFilterComponentRack::UnreferenceMeters() {
-    mGroup->UnreferenceMeters();
-}
-std::int64_t AudioFilterComponentRack::GetInitialDelay() const {
-    return mGroup->GetInitialDelay();
 }
 
 void AudioFilterComponentRack::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
@@ -459,45 +425,6 @@ void AudioFilterComponentRack::SetRackName(const vidavad::UTF16String& inName) {
 
 boost::intrusive_ptr<DirtyState> AudioFilterComponentRack::GetPreRenderDirtyState() const {
     return mPreRenderDirtyState;
-}
-
-// ---- Signals
-
-using Rack = AudioFilterComponentRack;
-using boost::signals2::connection;
-
-connection Rack::ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot) {
-    return mAudioComponentsChanged.connect(inSlot);
-}
-connection Rack::ConnectRequestAudioComponentsChange(const RequestAudioComponentsChangeSignal::slot_type& inSlot) {
-    return mRequestAudioComponentsChange.connect(inSlot);
-}
-connection Rack::ConnectAudioFormatChanged(const PlainSignal::slot_type& inSlot) {
-    return mAudioFormatChanged.connect(inSlot);
-}
-connection Rack::ConnectPreFaderChanged(const PlainSignal::slot_type& inSlot) {
-    return mPreFaderChanged.connect(inSlot);
-}
-connection Rack::ConnectSlotPowerChanged(const SlotPowerChangedSignal::slot_type& inSlot) {
-    return mSlotPowerChanged.connect(inSlot);
-}
-connection Rack::ConnectRackNameChanged(const PlainSignal::slot_type& inSlot) {
-    return mRackNameChanged.connect(inSlot);
-}
-connection Rack::ConnectSlotEffectAddedOrRemoved(const SlotEffectAddedOrRemovedSignal::slot_type& inSlot) {
-    return mSlotEffectAddedOrRemoved.connect(inSlot);
-}
-connection Rack::ConnectRackOrderChanged(const PlainSignal::slot_type& inSlot) {
-    return mRackOrderChanged.connect(inSlot);
-}
-connection Rack::ConnectWillRemoveComponent(const FilterSignal::slot_type& inSlot) {
-    return mWillRemoveComponent.connect(inSlot);
-}
-connection Rack::ConnectChannelMapChanged(const FilterSignal::slot_type& inSlot) {
-    return mChannelMapChanged.connect(inSlot);
-}
-connection Rack::ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot) {
-    return mRackPowerChanged.connect(inSlot);
 }
 
 }  // namespace vtb

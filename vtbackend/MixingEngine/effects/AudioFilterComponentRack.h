@@ -93,11 +93,11 @@ public:
     SlotInfo GetSlotInfo(std::uint32_t inSlot) const;
     bool GetSlotInfoForIndex(std::uint32_t inSlot, SlotInfo& outInfo) const;
     void GetSlotInfos(SlotMap& outSlots) const { outSlots = mSlots; }
-    AudioFilterComponent::Ptr GetSlotVtComp(std::uint32_t inSlot) const;
+    AudioFilterComponent::Ptr GetSlotVtComp(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).component; }
     FilterPtr GetSlotEffect(std::uint32_t inSlot) const;
     std::uint32_t GetSlotOfEffect(const FilterPtr& inEffect) const;
     std::uint32_t GetSlotForComponent(const FilterPtr& inEffect) const;
-    bool IsSlotPowered(std::uint32_t inSlot) const;
+    bool IsSlotPowered(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).power; }
     bool IsSlotActive(std::uint32_t inSlot) const;
     bool HasSlotEffects() const;
     bool HasRenderableSlotEffects() const;
@@ -110,21 +110,21 @@ public:
     // The whole rack
     /// As for the gains, inRelease: the user lets go of the control. Held, it is written over its automation.
     void SetBypass(bool inBypass, bool inRelease = false);
-    bool GetBypass() const;  ///< as it is now, also by automation
+    bool GetBypass() const { return mGroup->GetBypass(); }  ///< as it is now, also by automation
     void SetProcessBypass(bool inProcessWhenBypassed);
     void SetPreFader(bool inPreFader);
     bool GetPreFader() const { return mPreFader; }
     void SetEffectGroupInputGain(float inGain, bool inRelease);
     void SetEffectGroupOutputGain(float inGain, bool inRelease);
     void SetEffectGroupDryWetMix(float inMix, bool inControlReleased);  ///< 1: dry only
-    float GetEffectGroupInputGain() const;
-    float GetEffectGroupOutputGain() const;
-    float GetEffectGroupDryWetMix() const;
+    float GetEffectGroupInputGain() const { return mGroup->GetInputGain(); }
+    float GetEffectGroupOutputGain() const { return mGroup->GetOutputGain(); }
+    float GetEffectGroupDryWetMix() const { return mGroup->GetParam(AudioComponentGroup::kDryAmount); }
     bool GetEffectGroupInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
     bool GetEffectGroupOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
-    void ReferenceMeters();
-    void UnreferenceMeters();
-    std::int64_t GetInitialDelay() const;
+    void ReferenceMeters() { mGroup->ReferenceMeters(); }
+    void UnreferenceMeters() { mGroup->UnreferenceMeters(); }
+    std::int64_t GetInitialDelay() const { return mGroup->GetInitialDelay(); }
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
     /// Effects that run get it with their next start.
@@ -157,20 +157,37 @@ public:
     /// In a copy: an effect that is heard in the source, but couldn't be made again. Null when all are there.
     FilterPtr GetMissingEffect() const;
 
-    boost::signals2::connection ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot);
-    /// Whoever listens must post the message to the graph that runs the group.
-    boost::signals2::connection ConnectRequestAudioComponentsChange(
-        const RequestAudioComponentsChangeSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectAudioFormatChanged(const PlainSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPreFaderChanged(const PlainSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectSlotPowerChanged(const SlotPowerChangedSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectRackNameChanged(const PlainSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectSlotEffectAddedOrRemoved(
-        const SlotEffectAddedOrRemovedSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectRackOrderChanged(const PlainSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectWillRemoveComponent(const FilterSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectChannelMapChanged(const FilterSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot);
+    using Connection = boost::signals2::connection;
+    Connection ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot) {
+        return mAudioComponentsChanged.connect(inSlot);
+    }
+    /// Whoever runs the group posts the message to its graph. Of a group at rest it has been executed by then.
+    Connection ConnectRequestAudioComponentsChange(const RequestAudioComponentsChangeSignal::slot_type& inSlot) {
+        return mRequestAudioComponentsChange.connect(inSlot);
+    }
+    Connection ConnectAudioFormatChanged(const PlainSignal::slot_type& inSlot) {
+        return mAudioFormatChanged.connect(inSlot);
+    }
+    Connection ConnectPreFaderChanged(const PlainSignal::slot_type& inSlot) { return mPreFaderChanged.connect(inSlot); }
+    Connection ConnectSlotPowerChanged(const SlotPowerChangedSignal::slot_type& inSlot) {
+        return mSlotPowerChanged.connect(inSlot);
+    }
+    Connection ConnectRackNameChanged(const PlainSignal::slot_type& inSlot) { return mRackNameChanged.connect(inSlot); }
+    Connection ConnectSlotEffectAddedOrRemoved(const SlotEffectAddedOrRemovedSignal::slot_type& inSlot) {
+        return mSlotEffectAddedOrRemoved.connect(inSlot);
+    }
+    Connection ConnectRackOrderChanged(const PlainSignal::slot_type& inSlot) {
+        return mRackOrderChanged.connect(inSlot);
+    }
+    Connection ConnectWillRemoveComponent(const FilterSignal::slot_type& inSlot) {
+        return mWillRemoveComponent.connect(inSlot);
+    }
+    Connection ConnectChannelMapChanged(const FilterSignal::slot_type& inSlot) {
+        return mChannelMapChanged.connect(inSlot);
+    }
+    Connection ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot) {
+        return mRackPowerChanged.connect(inSlot);
+    }
 
 private:
     AudioFilterComponent::Ptr CreateVtComponent(const FilterPtr& inEffect,

@@ -235,6 +235,21 @@ TEST_F(EffectsRack, AChangeThatNobodyTakesToThePlayingGroupIsHeardFromTheNextRun
     group->Stop();
 }
 
+/// Several renderers hear of a change, and leave it to the one that runs the group. An operation may end its run just
+/// then, and never hear of it.
+TEST_F(EffectsRack, AChangeThatEveryRendererLeavesToAnotherIsNotLost) {
+    const auto group = mRack->GetAudioComponentGroup();
+    mRack->ConnectRequestAudioComponentsChange([](auto, auto, auto) {});
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    Fill({2});
+    group->Stop();
+    EXPECT_FALSE(group->Empty()) << "after the run";
+    mRack->ConnectRequestAudioComponentsChange([&](auto, auto, auto) { group->Stop(); });
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    mRack->ClearRack();
+    EXPECT_TRUE(group->Empty()) << "during the question";
+}
+
 TEST_F(EffectsRack, EffectsWorkAtTheRateThatWasSet) {
     const auto group = mRack->GetAudioComponentGroup();
     mRack->SetSlotEffect(0, lumaudiofilters::kHardLimiterID, true, nullptr);

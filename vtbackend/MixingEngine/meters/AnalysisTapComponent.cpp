@@ -2,7 +2,6 @@
 
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/core/SilenceUtils.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 
 #include <algorithm>
 #include <thread>
@@ -29,17 +28,10 @@ private:
     std::atomic<std::uint64_t>& mChanges;
 };
 
-AnalysisTapComponent::AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioInplaceComponent(inFormat) {}
-
 void AnalysisTapComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
     AudioInplaceComponent::SetAudioFormat(inFormat);
     mHasMemory = false;
     if (mCollecting) StartCollectingFrequencyAnalysisData();
-}
-
-float AnalysisTapComponent::GetParam(std::uint32_t) const {
-    return 0.0f;
 }
 
 void AnalysisTapComponent::StartCollectingFrequencyAnalysisData() {

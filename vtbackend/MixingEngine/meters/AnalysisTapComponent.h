@@ -16,11 +16,11 @@ namespace vtb {
 /// The render side writes and never waits. Requests come from one thread, the main thread as a rule.
 class AnalysisTapComponent : public AudioInplaceComponent {
 public:
-    explicit AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat);
+    using AudioInplaceComponent::AudioInplaceComponent;
 
     /// While nobody renders. What it has collected is of the old format, and forgotten.
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
-    float GetParam(std::uint32_t inIndex) const override;
+    float GetParam(std::uint32_t) const override { return 0.0f; }
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
     using AudioInplaceComponent::Process;

@@ -19,13 +19,6 @@ float GetClipThreshold(zodedezezuriz::AudioSampleType inType) {
 
 }  // namespace
 
-AudioLevelMeterComponent::AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioMeterComponentBase(inFormat) {}
-
-vidavad::UTF16String AudioLevelMeterComponent::GetCompID() const {
-    return u"Velto.LevelMeter";
-}
-
 void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) {
     mInitialised = false;
     SetAudioFormat(inFormat);
@@ -37,15 +30,6 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mLastValues.resize(channels);
     Reset();
     mInitialised = true;
-}
-
-void AudioLevelMeterComponent::PrepareHistory() {
-    if (!mInitialised) InitMeter(GetAudioFormat(), 0);
-}
-
-void AudioLevelMeterComponent::Reset() {
-    AudioMeterComponentBase::Reset();
-    mHistory.Reset();
 }
 
 void AudioLevelMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {

@@ -16,8 +16,8 @@ public:
     using Ptr = boost::intrusive_ptr<AudioLevelMeterComponent>;
     static constexpr float kClipped = 5.0f;  ///< the reading of a channel that clipped
 
-    explicit AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat);
-    vidavad::UTF16String GetCompID() const override;
+    using AudioMeterComponentBase::AudioMeterComponentBase;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.LevelMeter"; }
     /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
     /// while rendering.
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength);
@@ -27,12 +27,17 @@ public:
     void EnableInterSampleClippingDetection(bool inEnable) { mDetectInterSampleClipping = inEnable; }
     bool IsInterSampleClippingDetectionEnabled() const { return mDetectInterSampleClipping; }
 
-    void Reset() override;
+    void Reset() override {
+        AudioMeterComponentBase::Reset();
+        mHistory.Reset();
+    }
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
 
 protected:
-    void PrepareHistory() override;
+    void PrepareHistory() override {
+        if (!mInitialised) InitMeter(GetAudioFormat(), 0);
+    }
 
 private:
     using Peaks = std::span<std::atomic<float>>;  ///< one for each channel

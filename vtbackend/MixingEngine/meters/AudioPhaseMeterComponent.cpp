@@ -11,13 +11,6 @@ constexpr std::int64_t kDefaultHistory = 131072;
 constexpr double kNearSilence = 0.1;  // draws the correlation of almost silent windows towards 0
 }  // namespace
 
-AudioPhaseMeterComponent::AudioPhaseMeterComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioMeterComponentBase(inFormat) {}
-
-vidavad::UTF16String AudioPhaseMeterComponent::GetCompID() const {
-    return u"Velto.PhaseMeter";
-}
-
 void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength) {
     mInitialised = false;
     SetAudioFormat(inFormat);
@@ -33,15 +26,6 @@ void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
 void AudioPhaseMeterComponent::SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond) {
     mFirstChannel = inFirst;
     mSecondChannel = inSecond;
-}
-
-void AudioPhaseMeterComponent::PrepareHistory() {
-    if (!mInitialised) InitMeter(GetAudioFormat(), 0);
-}
-
-void AudioPhaseMeterComponent::Reset() {
-    AudioMeterComponentBase::Reset();
-    mHistory.Reset();
 }
 
 void AudioPhaseMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {

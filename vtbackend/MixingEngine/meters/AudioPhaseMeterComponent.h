@@ -15,8 +15,8 @@ class AudioPhaseMeterComponent : public AudioMeterComponentBase {
 public:
     using Ptr = boost::intrusive_ptr<AudioPhaseMeterComponent>;
 
-    explicit AudioPhaseMeterComponent(const zodedezezuriz::AudioFormat& inFormat);
-    vidavad::UTF16String GetCompID() const override;
+    using AudioMeterComponentBase::AudioMeterComponentBase;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.PhaseMeter"; }
     /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
     /// while rendering.
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength);
@@ -25,12 +25,17 @@ public:
     /// -1 to 1, the mean of the last reads; 0 when nothing is known for the position.
     float GetPhaseMeterValue(std::int64_t inPosition);
 
-    void Reset() override;
+    void Reset() override {
+        AudioMeterComponentBase::Reset();
+        mHistory.Reset();
+    }
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
 
 protected:
-    void PrepareHistory() override;
+    void PrepareHistory() override {
+        if (!mInitialised) InitMeter(GetAudioFormat(), 0);
+    }
 
 private:
     static constexpr std::size_t kSmoothedReads = 9;

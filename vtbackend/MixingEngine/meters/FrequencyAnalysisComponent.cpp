@@ -1,17 +1,9 @@
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
 
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisQuickScanOperation.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 namespace vtb {
-
-FrequencyAnalysisComponent::FrequencyAnalysisComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AnalysisTapComponent(inFormat) {}
-
-vidavad::UTF16String FrequencyAnalysisComponent::GetCompID() const {
-    return u"Velto.FrequencyAnalysis";
-}
 
 bool FrequencyAnalysisComponent::RequestFrequencyAnalysisData(std::int64_t inPosition, FFTSize inSize,
                                                               WindowType inWindow) {
@@ -36,16 +28,6 @@ void FrequencyAnalysisComponent::OnScanFinished(const AsyncOperation::Ptr& inOpe
 boost::signals2::connection FrequencyAnalysisComponent::ConnectAnalysisCompleted(
     const AnalysisCompletedSignal::slot_type& inSlot) {
     return mAnalysisCompleted.connect(inSlot);
-}
-
-FrequencyAnalysisComponent::ResultPtr FrequencyAnalysisComponent::RequestFrequencyAnalysisData_Direct(
-    dsp::FrequencyAnalysisWorker& ioWorker) {
-    return Analyze({}, ioWorker);
-}
-
-FrequencyAnalysisComponent::ResultPtr FrequencyAnalysisComponent::RequestFrequencyAnalysisData_Direct(
-    std::int64_t inPosition, dsp::FrequencyAnalysisWorker& ioWorker) {
-    return Analyze(inPosition, ioWorker);
 }
 
 FrequencyAnalysisComponent::ResultPtr FrequencyAnalysisComponent::Analyze(std::optional<std::int64_t> inPosition,

@@ -19,8 +19,8 @@ public:
     using ResultPtr = FrequencyAnalysisResultData::Ptr;
     using AnalysisCompletedSignal = boost::signals2::signal<void(ResultPtr)>;
 
-    explicit FrequencyAnalysisComponent(const zodedezezuriz::AudioFormat& inFormat);
-    vidavad::UTF16String GetCompID() const override;
+    using AnalysisTapComponent::AnalysisTapComponent;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.FrequencyAnalysis"; }
 
     /// Queues an analysis of the window centred on a position; true when queued. Its end is told through
     /// ConnectAnalysisCompleted.
@@ -29,8 +29,12 @@ public:
     boost::signals2::connection ConnectAnalysisCompleted(const AnalysisCompletedSignal::slot_type& inSlot);
 
     // At once, on the calling thread; null when the history does not hold the window.
-    ResultPtr RequestFrequencyAnalysisData_Direct(dsp::FrequencyAnalysisWorker& ioWorker);  // the newest samples
-    ResultPtr RequestFrequencyAnalysisData_Direct(std::int64_t inPosition, dsp::FrequencyAnalysisWorker& ioWorker);
+    ResultPtr RequestFrequencyAnalysisData_Direct(dsp::FrequencyAnalysisWorker& ioWorker) {  // the newest samples
+        return Analyze({}, ioWorker);
+    }
+    ResultPtr RequestFrequencyAnalysisData_Direct(std::int64_t inPosition, dsp::FrequencyAnalysisWorker& ioWorker) {
+        return Analyze(inPosition, ioWorker);
+    }
 
 private:
     ResultPtr Analyze(std::optional<std::int64_t> inPosition, dsp::FrequencyAnalysisWorker& ioWorker);

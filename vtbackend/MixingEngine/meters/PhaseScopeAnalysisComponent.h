@@ -12,12 +12,12 @@ class PhaseScopeAnalysisComponent : public AnalysisTapComponent {
 public:
     using Ptr = boost::intrusive_ptr<PhaseScopeAnalysisComponent>;
 
-    explicit PhaseScopeAnalysisComponent(const zodedezezuriz::AudioFormat& inFormat);
-    vidavad::UTF16String GetCompID() const override;
+    using AnalysisTapComponent::AnalysisTapComponent;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.PhaseScopeAnalysis"; }
 
     // One array a channel, good until the next request; null when the history does not hold that many samples.
-    float** RequestAudioBuffers(int inCount);  // the newest samples
-    float** RequestAudioBuffers(std::int64_t inPosition, int inCount);
+    float** RequestAudioBuffers(int inCount) { return Read({}, inCount); }  // the newest samples
+    float** RequestAudioBuffers(std::int64_t inPosition, int inCount) { return Read(inPosition, inCount); }
 
 private:
     float** Read(std::optional<std::int64_t> inPosition, int inCount);

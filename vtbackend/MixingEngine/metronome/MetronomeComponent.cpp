@@ -18,13 +18,6 @@ MetronomeComponent::MetronomeComponent(const zodedezezuriz::AudioFormat& inForma
     SetMetronomeSoundType(mSoundType);
 }
 
-vidavad::UTF16String MetronomeComponent::GetCompID() const {
-    return u"Velto.Metronome";
-}
-float MetronomeComponent::GetParam(std::uint32_t) const {
-    return 0.0f;
-}
-
 MetronomePatternData MetronomeComponent::GetMetronomePatternData() const {
     const std::lock_guard lock(mSettingsLock);
     return mSequencer->Pattern();

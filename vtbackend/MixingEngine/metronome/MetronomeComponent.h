@@ -16,7 +16,7 @@ public:
     using Ptr = boost::intrusive_ptr<MetronomeComponent>;
 
     explicit MetronomeComponent(const zodedezezuriz::AudioFormat& inFormat);
-    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.Metronome"; }
 
     MetronomePatternData GetMetronomePatternData() const;
     /// The pattern brings its own sample rate.
@@ -31,7 +31,7 @@ public:
     /// Does not begin a run of the base: the component never follows automation and is never busy.
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inScrubbing, boost::intrusive_ptr<RenderingContext> inContext) override;
-    float GetParam(std::uint32_t inIndex) const override;
+    float GetParam(std::uint32_t) const override { return 0.0f; }
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
     using AudioInplaceComponent::Process;

@@ -3,9 +3,7 @@
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 
 #include <algorithm>
 #include <cmath>
@@ -18,8 +16,8 @@ using zodedezezuriz::AudioChannelLabel;
 
 namespace {
 
-constexpr const char16_t* kComponentID = u"Velto.MonoTo51Panner";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMonoTo51PannerComponent>);
+const AudioComponentRegistrar sRegistrar(AudioMonoTo51PannerComponent::kID,
+                                         &CreateComponent<AudioMonoTo51PannerComponent>);
 
 constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kFrontCenter = 1.5707964f;
@@ -48,38 +46,19 @@ AudioMonoTo51PannerComponent::AudioMonoTo51PannerComponent(const zodedezezuriz::
 AudioMonoTo51PannerComponent::AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat,
                                                            std::uint32_t inSourceChannels,
                                                            const std::array<const char*, 4>& inNames,
-                                                           const std::vector<Control>& inMoreControls)
+                                                           const ParameterDescriptions& inMoreControls)
     : AudioSurroundPannerComponent(inFormat),
       mSourceChannels(inSourceChannels),
       mFirstSwitch(static_cast<std::uint32_t>(inNames.size() + inMoreControls.size())) {
-    std::vector<Control> controls{{inNames[kAngle], new AudioRadAngleParameterNormalizerImp(-kPi, kPi), kFrontCenter},
-                                  {inNames[kRadius], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f},
-                                  {inNames[kCenterLevel], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f},
-                                  {inNames[kLFELevel], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 0.0f}};
-    controls.insert(controls.end(), inMoreControls.begin(), inMoreControls.end());
-
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(mFirstSwitch + 2 * kSpeakerCount);
-    for (std::uint32_t i = 0; i < mFirstSwitch; ++i) {
-        parameters->SetParameterName(i, vidavad::ZString(controls[i].name));
-        parameters->SetAutomation(i, true);
-        parameters->SetParameterNormalizer(i, controls[i].normalizer);
-        parameters->SetParameterValue(i, controls[i].value);
-    }
-    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
-        parameters->SetParameterName(GetEnableIndex(speaker), kEnableNames[speaker]);
-        parameters->SetParameterValue(GetEnableIndex(speaker), 1.0f);
-        parameters->SetParameterName(GetSoloIndex(speaker), kSoloNames[speaker]);
-        parameters->SetParameterValue(GetSoloIndex(speaker), 0.0f);
-    }
-    SetAudioParameterList(parameters);
-}
-
-vidavad::UTF16String AudioMonoTo51PannerComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioMonoTo51PannerComponent::GetDisplayName() const {
-    return u"MonoTo51Panner";
+    ParameterDescriptions parameters = {
+        {vidavad::ZString(inNames[kAngle]), new AudioRadAngleParameterNormalizerImp(-kPi, kPi), kFrontCenter, true},
+        {vidavad::ZString(inNames[kRadius]), new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f, true},
+        {vidavad::ZString(inNames[kCenterLevel]), new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f, true},
+        {vidavad::ZString(inNames[kLFELevel]), new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 0.0f, true}};
+    parameters.insert(parameters.end(), inMoreControls.begin(), inMoreControls.end());
+    for (const char16_t* name : kEnableNames) parameters.push_back({.name = name, .value = 1.0f});
+    for (const char16_t* name : kSoloNames) parameters.push_back({.name = name});
+    SetAudioParameterList(AudioParameterList::Create(parameters));
 }
 
 // The volumes of both sides follow from the parameters, so the clone makes its own.
@@ -92,29 +71,6 @@ AudioOutputComponent::Ptr AudioMonoTo51PannerComponent::Clone() {
 
 // ---- Control side
 
-void AudioMonoTo51PannerComponent::SetControl(std::uint32_t inIndex, float inValue, bool inRelease) {
-    SetParam(inIndex, inValue);
-    if (inRelease) GetAudioParameterList()->GetAudioParameter(inIndex)->ControlReleased();
-}
-
-void AudioMonoTo51PannerComponent::SetSurroundRadAngle(float inAngle, bool inRelease) {
-    SetControl(kAngle, inAngle, inRelease);
-}
-void AudioMonoTo51PannerComponent::SetSurroundRadius(float inRadius, bool inRelease) {
-    SetControl(kRadius, inRadius, inRelease);
-}
-void AudioMonoTo51PannerComponent::SetSurroundRadAngleAndRadius(float inAngle, float inRadius, bool inRelease) {
-    SetControl(kAngle, inAngle, inRelease);
-    SetControl(kRadius, inRadius, inRelease);
-}
-void AudioMonoTo51PannerComponent::SetSurroundCenterLevel(float inLevel, bool inRelease) {
-    SetControl(kCenterLevel, inLevel, inRelease);
-}
-void AudioMonoTo51PannerComponent::SetSurroundLFELevel(float inLevel, bool inRelease) {
-    SetControl(kLFELevel, inLevel, inRelease);
-}
-void AudioMonoTo51PannerComponent::SetSurroundSpread(float, bool) {}
-
 void AudioMonoTo51PannerComponent::SetSurroundSpeakerSolo(AudioChannelLabel inLabel) {
     if (const int soloed = FindSoloedSpeaker(*GetAudioParameterList()); soloed != kSpeakerCount)
         SetParam(GetSoloIndex(soloed), 0.0f);
@@ -124,25 +80,6 @@ void AudioMonoTo51PannerComponent::SetSurroundSpeakerSolo(AudioChannelLabel inLa
 void AudioMonoTo51PannerComponent::SetSurroundSpeakerEnable(AudioChannelLabel inLabel, bool inEnable) {
     const int speaker = FindSpeaker(inLabel);
     if (speaker != kSpeakerCount) SetControl(GetEnableIndex(speaker), inEnable ? 1.0f : 0.0f, false);
-}
-
-float AudioMonoTo51PannerComponent::GetSurroundRadAngle() const {
-    return GetParam(kAngle);
-}
-float AudioMonoTo51PannerComponent::GetSurroundRadius() const {
-    return GetParam(kRadius);
-}
-float AudioMonoTo51PannerComponent::GetSurroundCenterLevel() const {
-    return GetParam(kCenterLevel);
-}
-float AudioMonoTo51PannerComponent::GetSurroundLFELevel() const {
-    return GetParam(kLFELevel);
-}
-float AudioMonoTo51PannerComponent::GetSurroundSpread() const {
-    return 0.0f;
-}
-float AudioMonoTo51PannerComponent::GetSurroundField() const {
-    return GetSoundField(GetSurroundRadius());
 }
 
 AudioChannelLabel AudioMonoTo51PannerComponent::GetSurroundSoloSpeaker() const {
@@ -252,22 +189,11 @@ bool AudioMonoTo51PannerComponent::Render_CheckAndUpdateSurroundParametersChange
 
 // ---- Render side
 
-void AudioMonoTo51PannerComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
-                                         bool inRenderAutomation, bool inOnlyWhenReading,
-                                         boost::intrusive_ptr<RenderingContext> inContext) {
-    AudioSurroundPannerComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading,
-                                        std::move(inContext));
+void AudioMonoTo51PannerComponent::OnStarted(std::int64_t) {
     mLastPlacement = GetPlacement();
     for (std::uint32_t source = 0; source < mTargetVolumes.size(); ++source)
         UpdateSurroundSpeakerVolumes(*mLastPlacement, source, mTargetVolumes[source].data());
     mCurrentVolumes = mTargetVolumes;
-}
-
-float AudioMonoTo51PannerComponent::Render_GetSourceGain() const {
-    return 1.0f;
-}
-float AudioMonoTo51PannerComponent::Render_GetSoloGain() const {
-    return 1.0f;
 }
 
 void AudioMonoTo51PannerComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/outputs/AudioSurroundPannerComponent.h"
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
@@ -10,13 +11,12 @@
 
 namespace vtb {
 
-class AudioParameterNormalizer;
-
 /// Places a mono source on the 5.1 speaker circle; the base of the panner for stereo sources too.
 ///
 /// Speaker volumes are computed when a parameter has changed, and a block ramps to them.
 class AudioMonoTo51PannerComponent : public AudioSurroundPannerComponent {
 public:
+    static constexpr const char16_t* kID = u"Velto.MonoTo51Panner";
     static constexpr std::uint32_t kAngle = 0;
     static constexpr std::uint32_t kRadius = 1;
     static constexpr std::uint32_t kCenterLevel = 2;
@@ -24,29 +24,32 @@ public:
 
     explicit AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat);
 
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"MonoTo51Panner"; }
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
     AudioOutputComponent::Ptr Clone() override;
 
-    void SetSurroundRadAngle(float inAngle, bool inRelease) override;
-    void SetSurroundRadius(float inRadius, bool inRelease) override;
-    void SetSurroundRadAngleAndRadius(float inAngle, float inRadius, bool inRelease) override;
-    void SetSurroundCenterLevel(float inLevel, bool inRelease) override;
-    void SetSurroundLFELevel(float inLevel, bool inRelease) override;
-    void SetSurroundSpread(float inSpread, bool inRelease) override;
+    void SetSurroundRadAngle(float inAngle, bool inRelease) override { SetControl(kAngle, inAngle, inRelease); }
+    void SetSurroundRadius(float inRadius, bool inRelease) override { SetControl(kRadius, inRadius, inRelease); }
+    void SetSurroundRadAngleAndRadius(float inAngle, float inRadius, bool inRelease) override {
+        SetControl(kAngle, inAngle, inRelease);
+        SetControl(kRadius, inRadius, inRelease);
+    }
+    void SetSurroundCenterLevel(float inLevel, bool inRelease) override {
+        SetControl(kCenterLevel, inLevel, inRelease);
+    }
+    void SetSurroundLFELevel(float inLevel, bool inRelease) override { SetControl(kLFELevel, inLevel, inRelease); }
+    void SetSurroundSpread(float, bool) override {}
     void SetSurroundSpeakerSolo(zodedezezuriz::AudioChannelLabel inLabel) override;
     void SetSurroundSpeakerEnable(zodedezezuriz::AudioChannelLabel inLabel, bool inEnable) override;
-    float GetSurroundRadAngle() const override;
-    float GetSurroundRadius() const override;
-    float GetSurroundCenterLevel() const override;
-    float GetSurroundLFELevel() const override;
-    float GetSurroundSpread() const override;
+    float GetSurroundRadAngle() const override { return GetParam(kAngle); }
+    float GetSurroundRadius() const override { return GetParam(kRadius); }
+    float GetSurroundCenterLevel() const override { return GetParam(kCenterLevel); }
+    float GetSurroundLFELevel() const override { return GetParam(kLFELevel); }
+    float GetSurroundSpread() const override { return 0.0f; }
     zodedezezuriz::AudioChannelLabel GetSurroundSoloSpeaker() const override;
-    float GetSurroundField() const override;
+    float GetSurroundField() const override { return GetSoundField(GetSurroundRadius()); }
     float GetSpeakerVolume(zodedezezuriz::AudioChannelLabel inLabel, bool inDecibels) override;
     bool GetSurroundSpeakerEnable(zodedezezuriz::AudioChannelLabel inLabel) const override;
 
@@ -57,16 +60,14 @@ protected:
         std::uint32_t enabledSpeakers = 0;  ///< a bit for each
         bool operator==(const Placement&) const = default;
     };
-    struct Control {
-        const char* name;
-        boost::intrusive_ptr<AudioParameterNormalizer> normalizer;
-        float value;
-    };
+    using ParameterDescriptions = std::vector<AudioParameterList::Description>;
 
     /// For panners of wider sources and with more controls. inNames: of the four controls above.
     AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inSourceChannels,
-                                 const std::array<const char*, 4>& inNames, const std::vector<Control>& inMoreControls);
+                                 const std::array<const char*, 4>& inNames,
+                                 const ParameterDescriptions& inMoreControls);
 
+    void OnStarted(std::int64_t inPosition) override;
     void UpdateSurroundSpeakerVolumes(std::uint32_t inChannel, float* outVolumes) override;
     void Render_UpdateSurroundSpeakerVolumes(std::int64_t inPosition, std::uint32_t inChannel,
                                              float* outVolumes) override;
@@ -79,9 +80,8 @@ protected:
     /// Moves the power of speakers that are switched off to the others.
     static void UpdateVolumeForSpeakerEnable(std::uint32_t inEnabledSpeakers, float* ioVolumes);
     /// The gain that every source channel gets besides its speaker volumes, or instead of them on a soloed speaker.
-    virtual float Render_GetSourceGain() const;
-    virtual float Render_GetSoloGain() const;
-    void SetControl(std::uint32_t inIndex, float inValue, bool inRelease);
+    virtual float Render_GetSourceGain() const { return 1.0f; }
+    virtual float Render_GetSoloGain() const { return 1.0f; }
 
 private:
     using Volumes = std::array<float, kSpeakerCount>;

@@ -4,7 +4,7 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/ControlMessage.h"
 #include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
@@ -21,8 +21,7 @@ using zodedezezuriz::AudioFormat;
 
 namespace {
 
-constexpr const char16_t* kComponentID = u"Velto.Output";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioOutputComponent>);
+const AudioComponentRegistrar sRegistrar(AudioOutputComponent::kID, &CreateComponent<AudioOutputComponent>);
 
 /// The delay line makes mono of what a stage writes for each of its channels.
 bool IsSummedBehind(const AudioFormat& inSource, const AudioFormat& inDestination) {
@@ -77,19 +76,6 @@ struct AudioOutputComponent::Route : vidavad::utility::RefCountedObject {
     const ChannelMix::Matrix speakers;           // empty unless there are six channels
 };
 
-class AudioOutputComponent::SetBusIDMessage : public zedevirav::RealtimeMessage {
-public:
-    SetBusIDMessage(Ptr inComponent, std::int32_t inID) : mComponent(std::move(inComponent)), mID(inID) {}
-    Result ExecuteOnPost() override {
-        mComponent->mBusID = mID;
-        return kFinished;
-    }
-
-private:
-    const Ptr mComponent;
-    const std::int32_t mID;
-};
-
 /// Takes a new format to the render side, and with it a delay line that fits.
 class AudioOutputComponent::SetOutputFormatMessage : public zedevirav::RealtimeMultiMessage {
 public:
@@ -119,34 +105,11 @@ private:
 };
 
 AudioOutputComponent::AudioOutputComponent(const AudioFormat& inFormat) : AudioComponent(inFormat) {
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(1);
-    parameters->SetParameterValue(0, 0.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(AudioParameterList::Create({{.value = 0.0f}}));
     AudioOutputComponent::SetOutputFormat(inFormat);
 }
 
 AudioOutputComponent::~AudioOutputComponent() = default;
-
-vidavad::UTF16String AudioOutputComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioOutputComponent::GetDisplayName() const {
-    return u"Output";
-}
-AudioTrackOutput* AudioOutputComponent::HasTrackOutput() {
-    return &mTrackOutput;
-}
-double AudioOutputComponent::GetPan() const {
-    return 0.0;
-}
-void AudioOutputComponent::SetPan(double) {}
-void AudioOutputComponent::SetSumToMono(bool inSum) {
-    mSumToMono = inSum;
-}
-bool AudioOutputComponent::GetSumToMono() const {
-    return mSumToMono;
-}
 
 // ---- Routing
 
@@ -177,7 +140,7 @@ AudioOutputComponent::MessagePtr AudioOutputComponent::CreateSetDestTrackMessage
     return mTrackOutput.CreateSetDestTrackMessage(inTrack, this);
 }
 AudioOutputComponent::MessagePtr AudioOutputComponent::CreateSetBusIDMessage(std::int32_t inID) {
-    return new SetBusIDMessage(this, inID);
+    return new ControlMessage([self = Ptr(this), inID] { self->mBusID = inID; });
 }
 
 AudioOutputComponent::Ptr AudioOutputComponent::Clone() {

@@ -24,14 +24,15 @@ class AudioOutputComponent : public AudioComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioOutputComponent>;
     using MessagePtr = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
+    static constexpr const char16_t* kID = u"Velto.Output";
 
     explicit AudioOutputComponent(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioOutputComponent() override;
 
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
-    AudioTrackOutput* HasTrackOutput() override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"Output"; }
+    AudioTrackOutput* HasTrackOutput() override { return &mTrackOutput; }
     /// Where every channel stays in its place.
     bool CanDoInplace() const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
@@ -44,12 +45,12 @@ public:
 
     /// The format of the destination. While the component runs, the render side gets it by a message.
     virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
-    virtual double GetPan() const;
-    virtual void SetPan(double inPan);
+    virtual double GetPan() const { return 0.0; }
+    virtual void SetPan(double) {}
     /// A component of the same kind with the same settings and routing.
     virtual Ptr Clone();
-    virtual void SetSumToMono(bool inSum);
-    virtual bool GetSumToMono() const;
+    virtual void SetSumToMono(bool inSum) { mSumToMono = inSum; }
+    virtual bool GetSumToMono() const { return mSumToMono; }
     virtual MessagePtr CreateSetDestTrackMessage(AudioRenderTrack* inTrack);
     virtual MessagePtr CreateSetBusIDMessage(std::int32_t inID);
     virtual MessagePtr CreateSetOutputFormatMessage(const zodedezezuriz::AudioFormat& inFormat);
@@ -95,7 +96,6 @@ protected:
     void Render_PrepareForSumming(AudioBuffer& outBuffer, std::size_t inWritten, std::int64_t inCount) const;
 
 private:
-    class SetBusIDMessage;
     class SetOutputFormatMessage;
     struct Route;
 

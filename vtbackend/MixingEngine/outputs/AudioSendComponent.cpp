@@ -7,6 +7,7 @@
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/components/ControlMessage.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 
@@ -16,7 +17,6 @@
 
 namespace vtb {
 
-using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
 using zodedezezuriz::AudioFormat;
 
@@ -26,19 +26,6 @@ struct AudioSendComponent::Stage : vidavad::utility::RefCountedObject {
 
     const AudioOutputComponent::Ptr component;
     const std::size_t gainChannelCount;  // channels that the level is applied to
-};
-
-class AudioSendComponent::SetOutputFormatMessage : public RealtimeMessage {
-public:
-    SetOutputFormatMessage(Ptr inSend, const AudioFormat& inFormat) : mSend(std::move(inSend)), mFormat(inFormat) {}
-    Result ExecuteOnPost() override {
-        mSend->SetOutputFormat(mFormat);
-        return kFinished;
-    }
-
-private:
-    const Ptr mSend;
-    const AudioFormat mFormat;
 };
 
 /// Exchanges the output stage of the render side and sets its destination, in one render cycle. The stage that it
@@ -82,18 +69,13 @@ private:
 AudioSendComponent::AudioSendComponent(const AudioFormat& inFormat, std::uint32_t inIndex)
     : AudioComponent(inFormat), mIndex(inIndex) {
     SetSerial(false);
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(2);
-    parameters->SetParameterName(kPower,
-                                 vidavad::ZString("$$$/VtBackEnd/MixingEngine/SendComponentParam/Power=Power On/Off"));
-    parameters->SetAutomation(kPower, true);
-    parameters->SetParameterNormalizer(kPower, new OnOffParameterNormalizer(false));
-    parameters->SetParameterValue(kPower, 0.0f);
-    parameters->SetParameterName(kLevel, vidavad::ZString("$$$/VtBackEnd/MixingEngine/SendComponentParam/Level=Level"));
-    parameters->SetAutomation(kLevel, true);
-    parameters->SetParameterNormalizer(kLevel, new AudioGainParameterNormalizerImp(-300.0f, 15.0f));
-    parameters->SetParameterValue(kLevel, 0.0f);
-    SetAudioParameterList(parameters);
+    SetAudioParameterList(AudioParameterList::Create(
+        {{.name = vidavad::ZString("$$$/VtBackEnd/MixingEngine/SendComponentParam/Power=Power On/Off"),
+          .normalizer = new OnOffParameterNormalizer(false),
+          .isAutomatable = true},
+         {.name = vidavad::ZString("$$$/VtBackEnd/MixingEngine/SendComponentParam/Level=Level"),
+          .normalizer = new AudioGainParameterNormalizerImp(-300.0f, 15.0f),
+          .isAutomatable = true}}));
 }
 
 AudioSendComponent::~AudioSendComponent() = default;
@@ -109,10 +91,6 @@ void AudioSendComponent::CopyOutputComponent(const AudioSendComponent& inOther) 
     const AudioOutputComponent* const output = mOutputComponent.get();
     const AudioOutputComponent* const source = inOther.mOutputComponent.get();
     if (output && source && typeid(*output) == typeid(*source)) mOutputComponent->Copy(inOther.mOutputComponent);
-}
-
-vidavad::UTF16String AudioSendComponent::GetCompID() const {
-    return u"Velto.Send";
 }
 
 // ---- Routing
@@ -178,7 +156,7 @@ AudioTrackOutput* AudioSendComponent::HasTrackOutput() {
 }
 
 AudioSendComponent::MessagePtr AudioSendComponent::CreateSetOutputFormatMessage(const AudioFormat& inFormat) {
-    return new SetOutputFormatMessage(this, inFormat);
+    return new ControlMessage([self = Ptr(this), inFormat] { self->SetOutputFormat(inFormat); });
 }
 
 AudioSendComponent::MessagePtr AudioSendComponent::CreateSetDestinationTrackMessage(AudioRenderTrack* inTrack) {
@@ -225,9 +203,6 @@ void AudioSendComponent::SetMessageQueue(boost::intrusive_ptr<zedevirav::Realtim
 void AudioSendComponent::SetBypass(bool inBypass) {
     AudioComponent::SetBypass(inBypass);
     SetParam(kPower, inBypass ? 0.0f : 1.0f);
-}
-bool AudioSendComponent::GetBypass() const {
-    return !(GetParam(kPower) > 0.5f);
 }
 
 // ---- Render side

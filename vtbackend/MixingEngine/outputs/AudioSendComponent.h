@@ -46,7 +46,7 @@ public:
     /// Takes destination and output stage to the render side. Null for none.
     MessagePtr CreateSetDestinationTrackMessage(AudioRenderTrack* inTrack);
 
-    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetCompID() const override { return u"Velto.Send"; }
     void Stop() override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
@@ -57,14 +57,13 @@ public:
     std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void SetBypass(bool inBypass) override;
-    bool GetBypass() const override;
+    bool GetBypass() const override { return !(GetParam(kPower) > 0.5f); }
     void SetAutomationModeOnAllParameters(AutomationMode inMode) override;
     void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
 private:
-    class SetOutputFormatMessage;
     class SetDestinationTrackMessage;
     /// The output stage with what the render side needs to know of it; immutable.
     struct Stage;

@@ -4,7 +4,6 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <cmath>
@@ -14,8 +13,7 @@ namespace vtb {
 
 namespace {
 
-constexpr const char16_t* kComponentID = u"Velto.StereoPanner";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioStereoPannerComponent>);
+const AudioComponentRegistrar sRegistrar(AudioStereoPannerComponent::kID, &CreateComponent<AudioStereoPannerComponent>);
 
 constexpr double kSquareRootOf2 = 1.4142135381698608;  // in single precision
 
@@ -39,24 +37,10 @@ public:
 
 AudioStereoPannerComponent::AudioStereoPannerComponent(const zodedezezuriz::AudioFormat& inFormat)
     : AudioOutputComponent(inFormat) {
-    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
-    parameters->Init(1);
-    parameters->SetParameterName(kPan,
-                                 vidavad::ZString("$$$/VtBackEnd/MixingEngine/AudioStereoPannerComponent/Pan=Pan"));
-    parameters->SetAutomation(kPan, true);
-    parameters->SetParameterNormalizer(kPan, new StereoPanParameterNormalizer);
-    parameters->SetParameterValue(kPan, 0.0f);
-    SetAudioParameterList(parameters);
-}
-
-vidavad::UTF16String AudioStereoPannerComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioStereoPannerComponent::GetDisplayName() const {
-    return u"StereoPanner";
-}
-void AudioStereoPannerComponent::SetSumDown(bool inSum) {
-    mSumDown = inSum;
+    SetAudioParameterList(AudioParameterList::Create(
+        {{.name = vidavad::ZString("$$$/VtBackEnd/MixingEngine/AudioStereoPannerComponent/Pan=Pan"),
+          .normalizer = new StereoPanParameterNormalizer,
+          .isAutomatable = true}}));
 }
 
 // Wider sources have no pan position; they stand in the middle of the control.
@@ -76,11 +60,7 @@ AudioOutputComponent::Ptr AudioStereoPannerComponent::Clone() {
     return clone;
 }
 
-void AudioStereoPannerComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
-                                       bool inRenderAutomation, bool inOnlyWhenReading,
-                                       boost::intrusive_ptr<RenderingContext> inContext) {
-    AudioOutputComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading,
-                                std::move(inContext));
+void AudioStereoPannerComponent::OnStarted(std::int64_t) {
     mLastSetting = Render_GetSetting(GetParam(kPan));
     mLastGains = ComputeGains(mLastSetting);
     mHasPlayed = false;

@@ -10,14 +10,13 @@ namespace vtb {
 /// mono one. Gains follow the pan law; a change of them is spread over the block in which it is seen.
 class AudioStereoPannerComponent : public AudioOutputComponent {
 public:
+    static constexpr const char16_t* kID = u"Velto.StereoPanner";
     static constexpr std::uint32_t kPan = 0;  ///< percent, -100 is left
 
     explicit AudioStereoPannerComponent(const zodedezezuriz::AudioFormat& inFormat);
 
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"StereoPanner"; }
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
     void Render_Resume(std::int64_t inPosition) override;
@@ -25,8 +24,11 @@ public:
     void SetPan(double inPan) override;
     AudioOutputComponent::Ptr Clone() override;
     /// For a mono destination: the panner itself adds both channels up, instead of the delay line behind it.
-    virtual void SetSumDown(bool inSum);
+    virtual void SetSumDown(bool inSum) { mSumDown = inSum; }
     bool GetSumDown() const { return mSumDown; }
+
+protected:
+    void OnStarted(std::int64_t inPosition) override;
 
 private:
     /// All that the gains depend on, except for the pan law, which is asked when one of these changes.

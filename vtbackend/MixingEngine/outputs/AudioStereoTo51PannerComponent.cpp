@@ -1,6 +1,6 @@
 #include "vtbackend/MixingEngine/outputs/AudioStereoTo51PannerComponent.h"
 
-#include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
@@ -10,8 +10,8 @@ namespace vtb {
 
 namespace {
 
-constexpr const char16_t* kComponentID = u"Velto.StereoTo51Panner";
-const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioStereoTo51PannerComponent>);
+const AudioComponentRegistrar sRegistrar(AudioStereoTo51PannerComponent::kID,
+                                         &CreateComponent<AudioStereoTo51PannerComponent>);
 
 constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kDefaultSpread = 0.5235988f;  // the channels stand on the left and the right speaker
@@ -25,16 +25,9 @@ AudioStereoTo51PannerComponent::AudioStereoTo51PannerComponent(const zodedezezur
                                     "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanRadius=Pan: Radius",
                                     "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanCenter=Pan: Center",
                                     "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanLFE=Pan: LFE"},
-                                   {{"$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/"
-                                     "PanStereoSpread=Pan: Stereo Spread",
-                                     new AudioSpreadParameterNormalizerImp(-kPi, kPi), kDefaultSpread}}) {}
-
-vidavad::UTF16String AudioStereoTo51PannerComponent::GetCompID() const {
-    return kComponentID;
-}
-vidavad::UTF16String AudioStereoTo51PannerComponent::GetDisplayName() const {
-    return u"StereoTo51Panner";
-}
+                                   {{vidavad::ZString("$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/"
+                                                      "PanStereoSpread=Pan: Stereo Spread"),
+                                     new AudioSpreadParameterNormalizerImp(-kPi, kPi), kDefaultSpread, true}}) {}
 
 AudioOutputComponent::Ptr AudioStereoTo51PannerComponent::Clone() {
     const AudioOutputComponent::Ptr clone(new AudioStereoTo51PannerComponent(GetAudioFormat()));
@@ -42,13 +35,6 @@ AudioOutputComponent::Ptr AudioStereoTo51PannerComponent::Clone() {
     clone->SetUseVolScaling(GetUseVolScaling());
     clone->SetSumToMono(GetSumToMono());
     return clone;
-}
-
-void AudioStereoTo51PannerComponent::SetSurroundSpread(float inSpread, bool inRelease) {
-    SetControl(kSpread, inSpread, inRelease);
-}
-float AudioStereoTo51PannerComponent::GetSurroundSpread() const {
-    return GetParam(kSpread);
 }
 
 AudioMonoTo51PannerComponent::Placement AudioStereoTo51PannerComponent::GetPlacement() const {
@@ -76,9 +62,6 @@ void AudioStereoTo51PannerComponent::UpdateSurroundSpeakerVolumes(const Placemen
         if (speaker != kLFESpeaker) outVolumes[speaker] *= scaling;
 }
 
-float AudioStereoTo51PannerComponent::Render_GetSourceGain() const {
-    return GetSumToMono() ? 0.5f : 1.0f;
-}
 float AudioStereoTo51PannerComponent::Render_GetSoloGain() const {
     return static_cast<float>(GetPanLawVolumeScaling() / kSquareRootOf2);
 }

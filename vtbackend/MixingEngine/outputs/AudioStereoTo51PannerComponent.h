@@ -8,15 +8,16 @@ namespace vtb {
 /// the spread behind it.
 class AudioStereoTo51PannerComponent : public AudioMonoTo51PannerComponent {
 public:
+    static constexpr const char16_t* kID = u"Velto.StereoTo51Panner";
     static constexpr std::uint32_t kSpread = 4;
 
     explicit AudioStereoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat);
 
-    vidavad::UTF16String GetCompID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
+    vidavad::UTF16String GetCompID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"StereoTo51Panner"; }
     AudioOutputComponent::Ptr Clone() override;
-    void SetSurroundSpread(float inSpread, bool inRelease) override;
-    float GetSurroundSpread() const override;
+    void SetSurroundSpread(float inSpread, bool inRelease) override { SetControl(kSpread, inSpread, inRelease); }
+    float GetSurroundSpread() const override { return GetParam(kSpread); }
 
 protected:
     Placement GetPlacement() const override;
@@ -24,7 +25,7 @@ protected:
     using AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes;
     void UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t inChannel,
                                       float* outVolumes) const override;
-    float Render_GetSourceGain() const override;
+    float Render_GetSourceGain() const override { return GetSumToMono() ? 0.5f : 1.0f; }
     float Render_GetSoloGain() const override;
 };
 

@@ -15,8 +15,8 @@ class AudioContentReader : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioContentReader>;
 
-    virtual void SetInitialDelay(std::int64_t inSamples);  ///< so much earlier than it is heard, the audio is needed
-    virtual void Invalidate();
+    virtual void SetInitialDelay(std::int64_t) {}  ///< so much earlier than it is heard, the audio is needed
+    virtual void Invalidate() {}
     /// Fills a block from a position and returns the samples delivered. The reader flag is the one that its track was
     /// made with. In playback nobody waits for a disk: what has not been read ahead is silent.
     virtual std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,

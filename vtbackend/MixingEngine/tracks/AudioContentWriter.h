@@ -9,7 +9,7 @@ class AudioContentWriter {
 public:
     virtual ~AudioContentWriter() = default;
     /// One block, and the position that was heard when it was played. The pointers are good until the call returns.
-    virtual void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount);
+    virtual void WriteAudioData(float**, std::int64_t, std::int64_t) {}
 };
 
 }  // namespace vtb

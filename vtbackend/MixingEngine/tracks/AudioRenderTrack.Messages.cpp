@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/ControlMessage.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -11,6 +12,7 @@
 
 namespace vtb {
 
+using zedevirav::DeferredFunctionMessage;
 using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
 
@@ -126,7 +128,7 @@ private:
 
     void LetGoOfRemoved() {
         for (const AudioComponent::Ptr& component : mRemoved) {
-            Track().DisconnectComponentLatencyChanged(component);
+            Track().mLatencyConnections.erase(component.get());
             if (!Contains(mAdded, component)) component->GetPlacement().Leave(&Track());
         }
     }
@@ -292,51 +294,6 @@ private:
     const Freeze mFreeze;
 };
 
-namespace {
-
-// What a member held goes back with the message.
-template <class T>
-void Swap(std::atomic<T>& ioMember, T& ioValue) {
-    ioValue = ioMember.exchange(ioValue);
-}
-template <class T>
-void Swap(T& ioMember, T& ioValue) {
-    std::swap(ioMember, ioValue);
-}
-
-}  // namespace
-
-template <class Member, class Value>
-class AudioRenderTrack::SetValueOnControlThreadMessage : public MessageBase {
-public:
-    SetValueOnControlThreadMessage(Ptr inTrack, Member& ioMember, Value inValue)
-        : MessageBase(std::move(inTrack)), mMember(ioMember), mValue(std::move(inValue)) {}
-    Result ExecuteOnPost() override {
-        const auto lock = LockControlSide();
-        Swap(mMember, mValue);
-        return kFinished;
-    }
-
-private:
-    Member& mMember;
-    Value mValue;
-};
-
-template <class Member, class Value>
-class AudioRenderTrack::SetValueOnRenderThreadMessage : public MessageBase {
-public:
-    SetValueOnRenderThreadMessage(Ptr inTrack, Member& ioMember, Value inValue)
-        : MessageBase(std::move(inTrack)), mMember(ioMember), mValue(std::move(inValue)) {}
-    Result ExecuteOnRealtimeThread() override {
-        Swap(mMember, mValue);
-        return kFinished;
-    }
-
-private:
-    Member& mMember;
-    Value mValue;
-};
-
 // ---- Factories
 
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateChangeAudioComponentsMessage(const ComponentList& inRemoved,
@@ -355,22 +312,30 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateRemoveComponentMessage(Audi
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetMeterComponentMessage(MeterPtr inMeter) {
     const boost::intrusive_ptr<RealtimeMultiMessage> message(new RealtimeMultiMessage(2));
-    message->AddMessage(new SetValueOnControlThreadMessage(this, mMeter, inMeter));
-    message->AddMessage(new SetValueOnRenderThreadMessage(this, mMeterRender, inMeter));
+    // Both take the old one along.
+    message->AddMessage(new ControlMessage([self = Ptr(this), meter = inMeter]() mutable {
+        const std::lock_guard lock(self->mControlLock);
+        self->mMeter.swap(meter);
+    }));
+    message->AddMessage(
+        new DeferredFunctionMessage([self = Ptr(this), meter = inMeter]() mutable { self->mMeterRender.swap(meter); }));
     return message;
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetMeterIsLastComponentMessage(bool inIsLast) {
-    return new SetValueOnControlThreadMessage(this, mMeterIsLast, inIsLast);
+    return new ControlMessage([self = Ptr(this), inIsLast] {
+        const std::lock_guard lock(self->mControlLock);
+        self->mMeterIsLast = inIsLast;
+    });
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetInputMonitoringModeMessage(InputMonitoringMode inMode,
                                                                                    bool inForce) {
     return new SetInputMonitoringModeMessage(this, inMode, inForce);
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateArmForRecordMessage(bool inArmed) {
-    return new SetValueOnRenderThreadMessage(this, mArmedForRecord, inArmed);
+    return new DeferredFunctionMessage([self = Ptr(this), inArmed] { self->mArmedForRecord = inArmed; });
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetRecordMessage(bool inRecording) {
-    return new SetValueOnRenderThreadMessage(this, mRecording, inRecording);
+    return new DeferredFunctionMessage([self = Ptr(this), inRecording] { self->mRecording = inRecording; });
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetInputPortMessage(std::uint32_t inPort) {
     return new SetPortMessage(this, mInputPort, inPort);

@@ -42,21 +42,8 @@ AudioRenderTrack::~AudioRenderTrack() {
     for (const AudioComponent::Ptr& component : mComponents) component->GetPlacement().Leave(this);
 }
 
-boost::intrusive_ptr<RenderingContext> AudioRenderTrack::GetRenderingContext() const {
-    return mContext;
-}
 boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> AudioRenderTrack::GetMessageQueue() const {
     return mContext->GetMessageQueue();
-}
-void AudioRenderTrack::ResetAudioData() {}
-bool AudioRenderTrack::HasContent() {
-    return false;
-}
-bool AudioRenderTrack::IsContentTrack() const {
-    return false;
-}
-AudioRenderTrack::MessagePtr AudioRenderTrack::CreateWidenBuffersMessage(const AudioFormat&) {
-    return nullptr;
 }
 
 // ---- Set-up
@@ -220,14 +207,7 @@ void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
 }
 
 void AudioRenderTrack::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
-    mLatencyConnections[inComponent.get()] =
-        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); });
-}
-void AudioRenderTrack::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
-    mLatencyConnections.erase(inComponent.get());
-}
-void AudioRenderTrack::OnAudioComponentLatencyChanged() {
-    SendLatencyChanged();
+    mLatencyConnections[inComponent.get()] = inComponent->ConnectLatencyChanged([this] { SendLatencyChanged(); });
 }
 
 void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
@@ -245,18 +225,11 @@ void AudioRenderTrack::CheckLatency() {
 
 // ---- Latency
 
-std::int64_t AudioRenderTrack::CalculateProcessDelay() const {
+std::int64_t AudioRenderTrack::SumChain(std::int64_t (AudioComponent::*inDelay)() const) const {
     const std::lock_guard lock(mControlLock);
-    std::int64_t delay = 0;
-    for (const AudioComponent::Ptr& component : mComponents) delay += component->GetInitialDelay();
-    return delay;
-}
-
-std::int64_t AudioRenderTrack::CalculateProcessDelayCapacity() const {
-    const std::lock_guard lock(mControlLock);
-    std::int64_t capacity = 0;
-    for (const AudioComponent::Ptr& component : mComponents) capacity += component->GetInitialDelayCapacity();
-    return capacity;
+    std::int64_t sum = 0;
+    for (const AudioComponent::Ptr& component : mComponents) sum += (component.get()->*inDelay)();
+    return sum;
 }
 
 // Ways that part and meet again would be walked more than once, twice as often with each bus: every track is asked
@@ -293,12 +266,6 @@ std::int64_t AudioRenderTrack::CalculateTotalDelayCapacity() const {
 
 // ---- Render side: one block
 
-std::int32_t AudioRenderTrack::IsProcessed() {
-    return mProcessed.exchange(1);
-}
-void AudioRenderTrack::ResetProcessState() {
-    mProcessed = 0;
-}
 AudioBuffer* AudioRenderTrack::GetInputBuffer() const {
     return mChain.Get()->input.get();
 }

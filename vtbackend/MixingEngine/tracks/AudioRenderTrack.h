@@ -71,7 +71,7 @@ public:
     /// removed and inserted again while it plays, goes on as it runs, with its delay lines; what is busy in another one
     /// is not touched.
     virtual void PrepAudioData(std::int64_t inPosition);
-    virtual void ResetAudioData();
+    virtual void ResetAudioData() {}
     void SetTrackID(std::uint32_t inID) { mTrackID = inID; }
     /// The format in which the device port of this track is opened.
     void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat) { mOutputFormat = inFormat; }
@@ -92,7 +92,7 @@ public:
     void RemoveTrackFromOutputs(Ptr inTrack);
     // Latency in samples: of the chain; of the slowest way from here to the end of the graph with it. All words for it
     // are drawn in AudioTrackGroupRenderer.Latency.cpp.
-    std::int64_t CalculateProcessDelay() const;
+    std::int64_t CalculateProcessDelay() const { return SumChain(&AudioComponent::GetInitialDelay); }
     std::int64_t CalculateTotalDelay() const;
     virtual std::int64_t CalculateTotalDelayCapacity() const;
 
@@ -121,8 +121,8 @@ public:
 
     // Render side
     /// 0 for the first caller of a cycle, who then renders the track; 1 for the others.
-    virtual std::int32_t IsProcessed();
-    virtual void ResetProcessState();
+    virtual std::int32_t IsProcessed() { return mProcessed.exchange(1); }
+    virtual void ResetProcessState() { mProcessed = 0; }
     /// Renders a block and delivers it to side chains and destination tracks. True when there is a main output that
     /// leads to no track: outLine then gets its delay line. inLeadIn: samples from here to where playback begins.
     virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount, bool inReverse,
@@ -159,13 +159,13 @@ public:
     std::int64_t GetMaxProcessingBlockSize() const { return mContext->GetRun()->blockSize; }
 
 protected:
-    virtual bool HasContent();
-    virtual bool IsContentTrack() const;
+    virtual bool HasContent() { return false; }
+    virtual bool IsContentTrack() const { return false; }
     /// Sizes the work buffers. Set-up.
     virtual void SetBufferSize(std::int64_t inSamples);
     /// Called when a component change needs wider work buffers while the track renders. A subclass that keeps buffers
     /// of that width itself returns the message that exchanges them in the same cycle.
-    virtual MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inBufferFormat);
+    virtual MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat&) { return nullptr; }
     /// Makes the block that the chain starts from: in the input buffer, unless it says otherwise. Render side, as all
     /// below.
     virtual void PrepInputData(std::int64_t inCount, bool inReverse);
@@ -177,10 +177,10 @@ protected:
                                std::int64_t inRegionEnd) const;
 
     const zodedezezuriz::AudioFormat& GetFormat() const { return mTrackFormat; }
-    boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;
+    boost::intrusive_ptr<RenderingContext> GetRenderingContext() const { return mContext; }
     const RenderRun& Render_GetRun() const { return mContext->Render_GetRun(); }
     const TimelineBlock& Render_GetBlock() const { return mBlock; }  ///< as it is heard
-    std::int64_t CalculateProcessDelayCapacity() const;
+    std::int64_t CalculateProcessDelayCapacity() const { return SumChain(&AudioComponent::GetInitialDelayCapacity); }
     std::int64_t CalculateOutputDelayCapacity() const;
 
 private:
@@ -190,10 +190,6 @@ private:
     class SetPortMessage;
     class SetOutputDelayMessage;
     class SetTrackFreezeMessage;
-    template <class Member, class Value>
-    class SetValueOnControlThreadMessage;
-    template <class Member, class Value>
-    class SetValueOnRenderThreadMessage;
 
     struct Chain;
     struct Stage;
@@ -222,11 +218,10 @@ private:
     /// Takes over the widest format among the outputs of a chain.
     void UpdateWidestOutputFormat(const Chain& inChain);
     zodedezezuriz::AudioFormat GetNeededBufferFormat() const;
+    std::int64_t SumChain(std::int64_t (AudioComponent::*inDelay)() const) const;
     std::int64_t CalculateOutputDelay(LatencyFunction inChainLatency, LatencyMap& ioTotals) const;
     std::int64_t CalculateTotal(LatencyFunction inChainLatency, LatencyMap& ioTotals) const;
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
-    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
-    void OnAudioComponentLatencyChanged();
     /// Before the render side freezes or unfreezes a component. One at rest follows at once, for it may start before
     /// the message arrives. A group that was started frozen has left its members at rest.
     void PrepareFreeze(AudioComponent& ioComponent) const;

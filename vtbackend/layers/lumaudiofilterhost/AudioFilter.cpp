@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <limits>
 #include <thread>
 
 namespace lumaudiofilterhost {
@@ -73,62 +72,8 @@ void AudioFilter::CopyConfiguration(const AudioFilter& inOther) {
     SetPresetNameAndDirtyState(inOther.GetPresetNameAndDirtyState());
 }
 
-bool AudioFilter::IsProxy() const {
-    return false;
-}
-void AudioFilter::SetAudioFilterHost(IAudioFilterHost*) {}
-
-bool AudioFilter::ForgetPast() {
-    return false;
-}
-
-void AudioFilter::SetSampleRate(float inSampleRate) {
-    mSampleRate = inSampleRate;
-}
-void AudioFilter::SetBlockSize(std::int32_t inBlockSize) {
-    mBlockSize = inBlockSize;
-}
-std::int32_t AudioFilter::GetBlockSize() const {
-    return mBlockSize;
-}
-std::uint32_t AudioFilter::GetMaxProcessingBlockSize() const {
-    return std::numeric_limits<std::uint32_t>::max();
-}
-void AudioFilter::SetCurrentOffset(std::int64_t inOffset) {
-    mCurrentOffset = inOffset;
-}
-void AudioFilter::SetSelectionLeft(double inPosition) {
-    mSelectionLeft = inPosition;
-}
-void AudioFilter::SetCurrentDuration(double inFrames) {
-    mCurrentDuration = inFrames;
-}
-double AudioFilter::GetCurrentDuration() const {
-    return mCurrentDuration;
-}
-double AudioFilter::GetProcessedDuration() const {
-    return 1.0;
-}
-bool AudioFilter::IsGenerator() const {
-    return false;
-}
-void AudioFilter::SetPreviewMode(bool inOn) {
-    mPreviewMode = inOn;
-}
 void AudioFilter::SetRenderingContext(std::int32_t inContext) {
     mRenderingContext = inContext;
-}
-void AudioFilter::Suspend() {
-    mSuspended = true;
-}
-void AudioFilter::Resume() {
-    mSuspended = false;
-}
-bool AudioFilter::IsSuspended() const {
-    return mSuspended;
-}
-std::int64_t AudioFilter::GetInitialDelay() const {
-    return 0;
 }
 
 std::int64_t AudioFilter::GetCheckedDelay() const {
@@ -185,19 +130,9 @@ bool AudioFilter::IsInRun() const {
     return mRunMembers > 0;
 }
 
-std::uint32_t AudioFilter::GetParameterCount() const {
-    return 0;
-}
-float AudioFilter::GetParameter(std::uint32_t) const {
-    return 0.0f;
-}
-void AudioFilter::SetParameter(std::uint32_t, float) {}
 boost::intrusive_ptr<AudioFilterParameterInfo> AudioFilter::GetParameterInfo(std::uint32_t) const {
     return nullptr;
 }
-void AudioFilter::SetParameterIsAutomated(std::uint32_t, bool) {}
-void AudioFilter::StartLoadingSettings() {}
-void AudioFilter::FinishLoadingSettings(bool) {}
 
 vidavad::UTF16String AudioFilter::GetParameterString(std::uint32_t inIndex) const {
     const auto info = GetParameterInfo(inIndex);
@@ -225,10 +160,6 @@ void AudioFilter::SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16Strin
     mPresetNameAndDirtyState = inNameAndState;
 }
 
-std::pair<vidavad::UTF16String, bool> AudioFilter::GetPresetNameAndDirtyState() const {
-    return mPresetNameAndDirtyState;
-}
-
 bool AudioFilter::RequestIOConfiguration(const LayoutList& inInputs, const LayoutList& inOutputs) {
     BusList buses[2];
     const LayoutList* layouts[] = {&inInputs, &inOutputs};
@@ -254,10 +185,6 @@ bool AudioFilter::SetBusConfiguration(const BusList& inInputs, const BusList& in
 void AudioFilter::GetBusConfiguration(BusList& outInputs, BusList& outOutputs) const {
     outInputs = mBuses[kInput];
     outOutputs = mBuses[kOutput];
-}
-
-AudioFilter::BusList AudioFilter::GetInputBuses() const {
-    return mBuses[kInput];
 }
 
 std::uint32_t AudioFilter::GetNumberOfInputChannels() const {
@@ -307,10 +234,6 @@ void AudioFilter::SetChannelMap(const ChannelMap& inMap, int inDirection) {
     mChannelMapChanged();
 }
 
-ChannelMap AudioFilter::GetChannelMap(int inDirection) const {
-    return mChannelMaps[inDirection];
-}
-
 void AudioFilter::SetChannelMapTargetChannelLayout(const AudioChannelLayout& inLayout) {
     const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
     mTargetLayout = inLayout;
@@ -330,13 +253,6 @@ bool AudioFilter::FitsChannels(const std::vector<std::int64_t>& inEntries, int i
     return inEntries.size() == GetMainChannels(mBuses[inDirection]).size() &&
            std::all_of(inEntries.begin(), inEntries.end(),
                        [=](std::int64_t inEntry) { return inEntry >= -1 && inEntry < targets; });
-}
-
-void AudioFilter::SetUseChannelMap(bool inUse) {
-    mUseChannelMap = inUse;
-}
-bool AudioFilter::GetUseChannelMap() const {
-    return mUseChannelMap;
 }
 
 bool AudioFilter::IsChannelMapDefault(int inDirection) const {
@@ -371,9 +287,6 @@ bool AudioFilter::LoadChannelMapSettings(const PropList& inList, bool inNotify) 
     return true;
 }
 
-bool AudioFilter::CanUseSideChaining() const {
-    return false;
-}
 AudioBusDescription AudioFilter::GetSideChainTargetBus() const {
     return mSideChainTargetBus;
 }
@@ -386,28 +299,6 @@ void AudioFilter::SetSideChainTargetBus(const AudioBusDescription& inBus) {
 
 std::uint32_t AudioFilter::GetSideChainTargetBusChannelCount() const {
     return static_cast<std::uint32_t>(GetSideChainTargetBus().GetLayout().size());
-}
-
-boost::signals2::connection AudioFilter::ConnectLatencyChanged(boost::function<void()> inSlot) {
-    return mLatencyChanged.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectTargetFormatChanged(boost::function<void()> inSlot) {
-    return mTargetFormatChanged.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectParameterPropertiesChanged(boost::function<void()> inSlot) {
-    return mParameterPropertiesChanged.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectAutomatedParameterChange(boost::function<void(int, float)> inSlot) {
-    return mAutomatedParameterChange.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectEditingStateChange(boost::function<void(int, bool)> inSlot) {
-    return mEditingStateChange.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectChannelMapChanged(boost::function<void()> inSlot) {
-    return mChannelMapChanged.connect(std::move(inSlot));
-}
-boost::signals2::connection AudioFilter::ConnectOutputSilenced(boost::function<void()> inSlot) {
-    return mOutputSilenced.connect(std::move(inSlot));
 }
 
 }  // namespace lumaudiofilterhost

@@ -13,6 +13,7 @@
 #include <atomic>
 #include <bitset>
 #include <cstdint>
+#include <limits>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -79,24 +80,24 @@ public:
     static boost::intrusive_ptr<AudioFilter> Clone(const boost::intrusive_ptr<AudioFilter>&);  // null when it cannot
     virtual vidavad::UTF16String GetID() const = 0;
     virtual vidavad::UTF16String GetDisplayName() const = 0;
-    virtual bool IsProxy() const;                        // false
-    virtual void SetAudioFilterHost(IAudioFilterHost*);  // not owned
+    virtual bool IsProxy() const { return false; }
+    virtual void SetAudioFilterHost(IAudioFilterHost*) {}  // not owned
 
-    virtual void SetSampleRate(float);
-    virtual void SetBlockSize(std::int32_t);
-    std::int32_t GetBlockSize() const;
-    virtual std::uint32_t GetMaxProcessingBlockSize() const;
-    virtual void SetCurrentOffset(std::int64_t);
-    virtual void SetSelectionLeft(double);
-    virtual void SetCurrentDuration(double);
-    virtual double GetCurrentDuration() const;    // frames
-    virtual double GetProcessedDuration() const;  // generator: frames; else a factor, 1.0
-    virtual bool IsGenerator() const;
-    virtual void SetPreviewMode(bool);
+    virtual void SetSampleRate(float inSampleRate) { mSampleRate = inSampleRate; }
+    virtual void SetBlockSize(std::int32_t inBlockSize) { mBlockSize = inBlockSize; }
+    std::int32_t GetBlockSize() const { return mBlockSize; }
+    virtual std::uint32_t GetMaxProcessingBlockSize() const { return std::numeric_limits<std::uint32_t>::max(); }
+    virtual void SetCurrentOffset(std::int64_t inOffset) { mCurrentOffset = inOffset; }
+    virtual void SetSelectionLeft(double inPosition) { mSelectionLeft = inPosition; }
+    virtual void SetCurrentDuration(double inFrames) { mCurrentDuration = inFrames; }
+    virtual double GetCurrentDuration() const { return mCurrentDuration; }  // frames
+    virtual double GetProcessedDuration() const { return 1.0; }             // generator: frames; else a factor, 1.0
+    virtual bool IsGenerator() const { return false; }
+    virtual void SetPreviewMode(bool inOn) { mPreviewMode = inOn; }
     virtual void SetRenderingContext(std::int32_t);  // 0 offline, 1 playback
-    virtual void Suspend();
-    virtual void Resume();
-    bool IsSuspended() const;  // true at first
+    virtual void Suspend() { mSuspended = true; }
+    virtual void Resume() { mSuspended = false; }
+    bool IsSuspended() const { return mSuspended; }  // true at first
 
     /// All that the effect must know before it resumes: the rate, the longest block, which is cut to what it takes, and
     /// the channels. False when it refuses these; it then keeps those that it had. Not during a run.
@@ -117,8 +118,8 @@ public:
 
     /// Render side, before blocks are left out: drops all sound that the effect still holds, as if it were resumed
     /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
-    virtual bool ForgetPast();
-    virtual std::int64_t GetInitialDelay() const;  // samples
+    virtual bool ForgetPast() { return false; }
+    virtual std::int64_t GetInitialDelay() const { return 0; }  // samples
     /// The same, as far as it can be: others make room for as much.
     std::int64_t GetCheckedDelay() const;
     /// Render side, between Resume and Suspend, at most a block. The inputs are the caller's channels, and behind them
@@ -130,25 +131,25 @@ public:
     virtual void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                                     SilentChannels& ioSilent) = 0;
 
-    virtual std::uint32_t GetParameterCount() const;
-    virtual float GetParameter(std::uint32_t) const;  // normalised 0..1
+    virtual std::uint32_t GetParameterCount() const { return 0; }
+    virtual float GetParameter(std::uint32_t) const { return 0.0f; }  // normalised 0..1
     /// From the control side, and for automated parameters before each block from the render side.
-    virtual void SetParameter(std::uint32_t, float);
+    virtual void SetParameter(std::uint32_t, float) {}
     virtual boost::intrusive_ptr<AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const;  // null: none
     virtual vidavad::UTF16String GetParameterString(std::uint32_t) const;  // text of the current value
-    virtual void SetParameterIsAutomated(std::uint32_t, bool);
-    virtual void StartLoadingSettings();
-    virtual void FinishLoadingSettings(bool);
+    virtual void SetParameterIsAutomated(std::uint32_t, bool) {}
+    virtual void StartLoadingSettings() {}
+    virtual void FinishLoadingSettings(bool) {}
     virtual void SaveSettings(PresetData&) const;
     /// False for settings that it can't read, such as a later version's. A rack then keeps them in its place.
     virtual bool LoadSettings(const PresetData&);
     void SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16String, bool>&);
-    std::pair<vidavad::UTF16String, bool> GetPresetNameAndDirtyState() const;
+    std::pair<vidavad::UTF16String, bool> GetPresetNameAndDirtyState() const { return mPresetNameAndDirtyState; }
 
     virtual bool RequestIOConfiguration(const LayoutList& inInputs, const LayoutList& inOutputs);
     virtual bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs);
     virtual void GetBusConfiguration(BusList& outInputs, BusList& outOutputs) const;
-    virtual BusList GetInputBuses() const;
+    virtual BusList GetInputBuses() const { return mBuses[kInput]; }
     std::uint32_t GetNumberOfInputChannels() const;  // main buses
     std::uint32_t GetNumberOfOutputChannels() const;
 
@@ -156,28 +157,36 @@ public:
     /// With SetUseChannelMap, entry i of a map is the channel of the target layout that bus channel i uses, -1 for
     /// none.
     void SetChannelMap(const zodedezezuriz::ChannelMap&, int inDirection);
-    zodedezezuriz::ChannelMap GetChannelMap(int inDirection) const;
+    zodedezezuriz::ChannelMap GetChannelMap(int inDirection) const { return mChannelMaps[inDirection]; }
     void SetChannelMapTargetChannelLayout(const zodedezezuriz::AudioChannelLayout&);
-    void SetUseChannelMap(bool);
-    bool GetUseChannelMap() const;  // false at first
+    void SetUseChannelMap(bool inUse) { mUseChannelMap = inUse; }
+    bool GetUseChannelMap() const { return mUseChannelMap; }  // false at first
     virtual bool IsChannelMapDefault(int inDirection) const;
     virtual bool SaveChannelMapSettings(vidavad::proplist::PropList&) const;
     /// False, and nothing changed, when the maps do not fit the buses.
     virtual bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify = true);
 
-    virtual bool CanUseSideChaining() const;
+    virtual bool CanUseSideChaining() const { return false; }
     virtual zodedezezuriz::AudioBusDescription GetSideChainTargetBus() const;  // empty layout: none
     virtual void SetSideChainTargetBus(const zodedezezuriz::AudioBusDescription&);
     std::uint32_t GetSideChainTargetBusChannelCount() const;
 
-    boost::signals2::connection ConnectLatencyChanged(boost::function<void()>);
-    boost::signals2::connection ConnectTargetFormatChanged(boost::function<void()>);
-    boost::signals2::connection ConnectParameterPropertiesChanged(boost::function<void()>);
-    boost::signals2::connection ConnectAutomatedParameterChange(boost::function<void(int, float)>);
-    boost::signals2::connection ConnectEditingStateChange(boost::function<void(int, bool)>);  // -1: all parameters
-    boost::signals2::connection ConnectChannelMapChanged(boost::function<void()>);
+    using Slot = boost::function<void()>;
+    using Connection = boost::signals2::connection;
+    Connection ConnectLatencyChanged(Slot inSlot) { return mLatencyChanged.connect(std::move(inSlot)); }
+    Connection ConnectTargetFormatChanged(Slot inSlot) { return mTargetFormatChanged.connect(std::move(inSlot)); }
+    Connection ConnectParameterPropertiesChanged(Slot inSlot) {
+        return mParameterPropertiesChanged.connect(std::move(inSlot));
+    }
+    Connection ConnectAutomatedParameterChange(boost::function<void(int, float)> inSlot) {
+        return mAutomatedParameterChange.connect(std::move(inSlot));
+    }
+    Connection ConnectEditingStateChange(boost::function<void(int, bool)> inSlot) {  // -1: all parameters
+        return mEditingStateChange.connect(std::move(inSlot));
+    }
+    Connection ConnectChannelMapChanged(Slot inSlot) { return mChannelMapChanged.connect(std::move(inSlot)); }
     /// What the effect gave was no sound, and was replaced by silence. Main thread, once a run.
-    boost::signals2::connection ConnectOutputSilenced(boost::function<void()>);
+    Connection ConnectOutputSilenced(Slot inSlot) { return mOutputSilenced.connect(std::move(inSlot)); }
     void SendOutputSilenced() { mOutputSilenced(); }  // by whoever runs it
 
 protected:

@@ -66,30 +66,10 @@ boost::intrusive_ptr<AudioFilter> AudioFilterProxy::CreateAudioFilterFromZombieS
     return loaded || mSettings.IsEmpty() ? effect : nullptr;
 }
 
-bool AudioFilterProxy::IsProxy() const {
-    return true;
-}
-vidavad::UTF16String AudioFilterProxy::GetID() const {
-    return mID;
-}
-vidavad::UTF16String AudioFilterProxy::GetDisplayName() const {
-    return mDisplayName;
-}
-bool AudioFilterProxy::CanUseSideChaining() const {
-    return mCanUseSideChaining;
-}
-void AudioFilterProxy::SetAudioFilterHost(IAudioFilterHost* inHost) {
-    mHost = inHost;
-}
-
 void AudioFilterProxy::ProcessWithMapping(const float* const* inChannels, float* const* outChannels,
                                           std::int32_t inCount, SilentChannels& ioSilent) {
     PassOn(GetUseChannelMap() ? GetMappedChannelCount() : mPassedChannels.load(), inChannels, outChannels, inCount,
            ioSilent);
-}
-
-std::uint32_t AudioFilterProxy::GetParameterCount() const {
-    return static_cast<std::uint32_t>(mParameters.size());
 }
 
 float AudioFilterProxy::GetParameter(std::uint32_t inIndex) const {

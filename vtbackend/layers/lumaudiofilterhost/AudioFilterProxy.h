@@ -19,14 +19,14 @@ public:
     AudioFilterProxy(const vidavad::UTF16String& inID, const vidavad::UTF16String& inDisplayName,
                      std::uint32_t inParameterCount, bool inHasChunk);
     boost::intrusive_ptr<AudioFilter> CreateAudioFilterFromZombieState();  // null: still not there
-    bool IsProxy() const override;                                         // true
-    vidavad::UTF16String GetID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
+    bool IsProxy() const override { return true; }
+    vidavad::UTF16String GetID() const override { return mID; }
+    vidavad::UTF16String GetDisplayName() const override { return mDisplayName; }
     void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;  // copies
     bool ForgetPast() override { return true; }
 
-    void SetAudioFilterHost(IAudioFilterHost*) override;
-    std::uint32_t GetParameterCount() const override;
+    void SetAudioFilterHost(IAudioFilterHost* inHost) override { mHost = inHost; }
+    std::uint32_t GetParameterCount() const override { return static_cast<std::uint32_t>(mParameters.size()); }
     float GetParameter(std::uint32_t) const override;
     void SetParameter(std::uint32_t, float) override;
     boost::intrusive_ptr<AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const override;
@@ -34,7 +34,7 @@ public:
     void SaveSettings(PresetData&) const override;
     bool LoadSettings(const PresetData&) override;
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;
-    bool CanUseSideChaining() const override;
+    bool CanUseSideChaining() const override { return mCanUseSideChaining; }
     bool IsChannelMapDefault(int inDirection) const override;
     bool SaveChannelMapSettings(vidavad::proplist::PropList&) const override;
     bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify) override;

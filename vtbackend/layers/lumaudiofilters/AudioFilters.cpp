@@ -17,17 +17,6 @@ MultiChannelAudioFilterBase::MultiChannelAudioFilterBase(vidavad::UTF16String in
 
 MultiChannelAudioFilterBase::~MultiChannelAudioFilterBase() = default;
 
-vidavad::UTF16String MultiChannelAudioFilterBase::GetID() const {
-    return mID;
-}
-vidavad::UTF16String MultiChannelAudioFilterBase::GetDisplayName() const {
-    return mName;
-}
-
-void MultiChannelAudioFilterBase::SetAudioParamInterface(AudioParamInterface* inInterface) {
-    mParamInterface = inInterface;
-}
-
 void MultiChannelAudioFilterBase::ReleaseAudioParamInterface(AudioParamInterface* inInterface) {
     mParamInterface.compare_exchange_strong(inInterface, nullptr);
 }
@@ -88,10 +77,6 @@ void MultiChannelAudioFilterBase::SetParameterInfos(const std::vector<boost::int
 
 float MultiChannelAudioFilterBase::GetDisplayValue(std::uint32_t inIndex) const {
     return mInfos[inIndex]->GetDisplayValue(mValues[inIndex]);
-}
-
-std::uint32_t MultiChannelAudioFilterBase::GetParameterCount() const {
-    return static_cast<std::uint32_t>(mValues.size());
 }
 
 float MultiChannelAudioFilterBase::GetParameter(std::uint32_t inIndex) const {

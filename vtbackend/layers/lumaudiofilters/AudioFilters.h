@@ -22,18 +22,18 @@ protected:
 /// an effect only sees as many inputs as outputs.
 class MultiChannelAudioFilterBase : public lumaudiofilterhost::AudioFilter {
 public:
-    void SetAudioParamInterface(AudioParamInterface*);      // null clears
+    void SetAudioParamInterface(AudioParamInterface* inInterface) { mParamInterface = inInterface; }  // null clears
     void ReleaseAudioParamInterface(AudioParamInterface*);  // unless another one has been set since
     /// What the effect's editor shows: the keyframe value at the playback position, else the current value.
     float GetShownParameter(std::uint32_t inIndex) const;
 
-    vidavad::UTF16String GetID() const override;
-    vidavad::UTF16String GetDisplayName() const override;
+    vidavad::UTF16String GetID() const override { return mID; }
+    vidavad::UTF16String GetDisplayName() const override { return mName; }
     void SetBlockSize(std::int32_t) override;
     void Resume() override;
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // only while suspended
     void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;
-    std::uint32_t GetParameterCount() const override;
+    std::uint32_t GetParameterCount() const override { return static_cast<std::uint32_t>(mValues.size()); }
     float GetParameter(std::uint32_t) const override;
     void SetParameter(std::uint32_t, float) override;
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const override;

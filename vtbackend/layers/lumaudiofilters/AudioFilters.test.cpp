@@ -82,6 +82,14 @@ TEST(Amplify, HasOneGainForEachChannel) {
     EXPECT_NEAR(result[1][50], 0.5f, 1e-4f);
 }
 
+TEST(BuiltInEffects, ShowTheLowestValueForOneThatIsNoNumber) {
+    const FilterPtr equalizer = MakeFilter(kParametricEQID);
+    for (const std::uint32_t index : {ParametricEQ::kType, ParametricEQ::kGain}) {
+        const auto parameter = equalizer->GetParameterInfo(index);
+        EXPECT_EQ(parameter->GetText(std::numeric_limits<float>::quiet_NaN()), parameter->GetText(0.0f));
+    }
+}
+
 TEST(ParametricEQ, BandsActWhereTheyAreSet) {
     const struct {
         ParametricEQ::BandType type;

@@ -27,22 +27,6 @@ EffectParameter::EffectParameter(vidavad::UTF16String inName, std::vector<vidava
     mDefault = EffectParameter::GetNormalizedValue(static_cast<float>(inDefault));
 }
 
-vidavad::UTF16String EffectParameter::GetName() const {
-    return mName;
-}
-vidavad::UTF16String EffectParameter::GetLabel() const {
-    return mUnit;
-}
-bool EffectParameter::IsExposed() const {
-    return mExposed;
-}
-bool EffectParameter::IsAutomatable() const {
-    return mAutomatable;
-}
-bool EffectParameter::SupportsText() const {
-    return mChoices.empty();
-}
-
 float EffectParameter::GetDisplayValue(float inNormalized) const {
     if (!mChoices.empty()) return std::round(inNormalized * mMaximum);
     if (mScale == kLogarithmic) return mMinimum * std::pow(mMaximum / mMinimum, inNormalized);
@@ -56,7 +40,7 @@ float EffectParameter::GetNormalizedValue(float inDisplay) const {
 }
 
 vidavad::UTF16String EffectParameter::GetText(float inNormalized) const {
-    const float value = GetDisplayValue(std::clamp(inNormalized, 0.0f, 1.0f));
+    const float value = GetDisplayValue(inNormalized > 0.0f ? std::min(inNormalized, 1.0f) : 0.0f);  // NaN gives 0
     if (!mChoices.empty()) return mChoices[static_cast<std::size_t>(value)];
     return vidavad::utility::NumberToString(value, 1, mDecimals, vidavad::utility::kNumberToString_KeepDecimals);
 }

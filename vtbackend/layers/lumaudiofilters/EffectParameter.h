@@ -21,13 +21,13 @@ public:
     void SetNotAutomatable() { mAutomatable = false; }
     float GetDefault() const { return mDefault; }  // normalized
 
-    vidavad::UTF16String GetName() const override;
-    vidavad::UTF16String GetLabel() const override;
-    bool IsExposed() const override;
-    bool IsAutomatable() const override;
+    vidavad::UTF16String GetName() const override { return mName; }
+    vidavad::UTF16String GetLabel() const override { return mUnit; }
+    bool IsExposed() const override { return mExposed; }
+    bool IsAutomatable() const override { return mAutomatable; }
     float GetDisplayValue(float inNormalized) const override;
     float GetNormalizedValue(float inDisplay) const override;
-    bool SupportsText() const override;
+    bool SupportsText() const override { return mChoices.empty(); }
     vidavad::UTF16String GetText(float inNormalized) const override;
 
 private:

@@ -39,10 +39,6 @@ float HardLimiter::GetInputGain() const {
     return dsp::DecibelsToGain(GetDisplayValue(kInputGain));
 }
 
-std::int64_t HardLimiter::GetInitialDelay() const {
-    return IsSuspended() ? ComputeLookAhead() : mLookAheadFrames;
-}
-
 void HardLimiter::SetParameter(std::uint32_t inIndex, float inValue) {
     const bool latencyChanges = inIndex == kLookAhead && inValue != GetParameter(kLookAhead);
     MultiChannelAudioFilterBase::SetParameter(inIndex, inValue);

@@ -14,7 +14,7 @@ public:
     enum Parameter : std::uint32_t { kMaximumLevel, kInputGain, kLookAhead, kRelease };
 
     HardLimiter();
-    std::int64_t GetInitialDelay() const override;
+    std::int64_t GetInitialDelay() const override { return IsSuspended() ? ComputeLookAhead() : mLookAheadFrames; }
     void SetParameter(std::uint32_t inIndex, float inValue) override;
     bool ForgetPast() override;
 

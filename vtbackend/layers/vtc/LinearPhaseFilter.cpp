@@ -20,10 +20,6 @@ void LinearPhaseFilter::SetBand(double inLowFrequency, double inHighFrequency) {
         filter.SetBandPassCutoffs(inLowFrequency / mSampleRate, inHighFrequency / mSampleRate, false);
 }
 
-void LinearPhaseFilter::Start(std::int64_t, std::int64_t) {
-    Reset();
-}
-
 void LinearPhaseFilter::Reset() {
     for (dsp::FFTFilt& filter : mFilters) filter.Initialize();
 }
@@ -32,10 +28,6 @@ void LinearPhaseFilter::Process(const float* const* inChannels, float* const* ou
                                 int inFrames) {
     for (std::size_t c = 0; c < std::min<std::size_t>(inChannelCount, mFilters.size()); ++c)
         mFilters[c].Process(inChannels[c], outChannels[c], inFrames);
-}
-
-int LinearPhaseFilter::GetLatency() {
-    return mFilters.front().GetLatency();
 }
 
 }  // namespace vtc

@@ -15,12 +15,12 @@ public:
     LinearPhaseFilter(float inSampleRate, int inChannels);
     void SetBand(double inLowFrequency, double inHighFrequency);  // hertz; from the next Start
 
-    void Start(std::int64_t inStart, std::int64_t inLength) override;
+    void Start(std::int64_t, std::int64_t) override { Reset(); }
     void Reset() override;
     void Process(const float* const* inChannels, float* const* outChannels, std::uint32_t inChannelCount,
                  int inFrames) override;
     void Finish() override {}
-    int GetLatency() override;
+    int GetLatency() override { return mFilters.front().GetLatency(); }
 
 private:
     const double mSampleRate;

@@ -19,10 +19,6 @@ void ForRingPieces(int inCapacity, int inIndex, int inCount, Function inFunction
 
 }  // namespace
 
-std::uint64_t DefaultOfflineWriter::GetChannelCount() {
-    return mRings.size();
-}
-
 void DefaultOfflineWriter::Initialize(std::uint64_t inChannels, int inCapacity) {
     mRings.assign(inChannels, std::vector<float>(static_cast<std::size_t>(inCapacity)));
     mCapacity = inCapacity;
@@ -34,13 +30,6 @@ void DefaultOfflineWriter::SetOpenToWrite(bool inIsOpen) {
     if (inIsOpen) return;
     mSpaceAvailable.Open();
     mDataAvailable.Open();
-}
-
-void DefaultOfflineWriter::SetStartAdjust(std::int64_t inFrames) {
-    mStartAdjust = inFrames;
-}
-std::int64_t DefaultOfflineWriter::GetStartAdjust() const {
-    return mStartAdjust;
 }
 
 // ---- The writer

@@ -34,7 +34,7 @@ public:
 /// that does not wait takes none at all: it may be the device.
 class DefaultOfflineWriter : public OfflineOInterface {  // slots continue in this order
 public:
-    std::uint64_t GetChannelCount() override;
+    std::uint64_t GetChannelCount() override { return mRings.size(); }
     void SetOpenToWrite(bool) override;
     void Flush() override;
     int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,
@@ -42,8 +42,8 @@ public:
     virtual void Initialize(std::uint64_t inChannels, int inCapacity);  // at rest
     /// Returns the frames that there are; the rest of the buffers is cleared.
     virtual int GetAudio(float* const* outChannels, std::uint64_t inChannels, int inMaximum);
-    virtual void SetStartAdjust(std::int64_t);
-    virtual std::int64_t GetStartAdjust() const;
+    virtual void SetStartAdjust(std::int64_t inFrames) { mStartAdjust = inFrames; }
+    virtual std::int64_t GetStartAdjust() const { return mStartAdjust; }
     boost::signals2::signal<void()>& GetMediaReadySignal() { return mMediaReadySignal; }
     void SetReadWait(int inMilliseconds) { mReadWait = inMilliseconds; }  // how long GetAudio may wait; 0 at first
 protected:
