@@ -159,11 +159,12 @@ void RandomDay::Disturb(const TakePtr& inTake) {
     if (!mPlayback.take || mPlayback.take == inTake) mPlayback.disturbed = kFade;
 }
 
-/// The next samples that are heard, if nobody disturbs it.
+/// The next samples that are heard, if nobody disturbs it. One channel is heard on both sides.
 Channels RandomDay::GetExpected(std::int64_t inCount) const {
     const auto getAudio = [this](std::int64_t inStart, std::int64_t inLength) {
-        return mPlayback.take ? Cut(mPlayback.take->audio, inStart, inLength)
-                              : PlainMixer(*mSession->document, inStart, inLength).Mix();
+        const Channels audio = mPlayback.take ? Cut(mPlayback.take->audio, inStart, inLength)
+                                              : PlainMixer(*mSession->document, inStart, inLength).Mix();
+        return Channels{audio.front(), audio.back()};
     };
     if (mPlayback.isBackwards) {
         const std::int64_t start = std::max<std::int64_t>(mPlayback.position - inCount, 0);

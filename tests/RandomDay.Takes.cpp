@@ -48,8 +48,19 @@ void RandomDay::Undo() {
     take->Undo();
 }
 
+void RandomDay::Redo() {
+    const TakePtr take = PickTake();
+    Disturb(take);
+    take->Redo();
+}
+
 void RandomDay::Close() {
     if (mTakes.size() > 1) std::erase(mTakes, PickTake());
+}
+
+/// A save that runs takes nothing of it.
+void RandomDay::Label() {
+    PickTake()->labels.Change(mRandom);
 }
 
 void RandomDay::Check() {
@@ -57,7 +68,8 @@ void RandomDay::Check() {
     const Channels audio = ReadAll(*take->document);
     ExpectSame(audio, take->audio);
     if (take->document->IsGeneratingPeaks()) return;
-    for (std::uint64_t i = 0; i < 2; ++i) EXPECT_TRUE(HasPeaksOf(*take->document->GetAudioSourceChannel(i), audio[i]));
+    for (std::uint64_t i = 0; i < audio.size(); ++i)
+        EXPECT_TRUE(HasPeaksOf(*take->document->GetAudioSourceChannel(i), audio[i]));
 }
 
 void RandomDay::Note() {

@@ -10,6 +10,7 @@
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
@@ -29,18 +30,38 @@ Channels Clip(Channels inAudio) {
     return inAudio;
 }
 
+/// One channel becomes two at half its level, and two become their mean.
+Channels MixChannels(Channels inAudio, std::size_t inCount) {
+    if (inAudio.size() == inCount) return inAudio;
+    Samples& mix = inAudio[0];
+    for (std::size_t i = 0; i < mix.size(); ++i) mix[i] = (mix[i] + (inCount == 1 ? inAudio[1][i] : 0)) / 2;
+    return Channels(inCount, mix);
+}
+
 double GetLoudness(const Samples& inSamples) {
     double sum = 0;
     for (const float sample : inSamples) sum += sample * sample;
     return std::sqrt(sum / std::max<double>(1, static_cast<double>(inSamples.size())));
 }
 
+bool HasClipOfOtherRate(const MultitrackSequence& inSession) {
+    const auto tracks = inSession.GetAudioTrackGroup();
+    return std::any_of(tracks->AudioClipTrackBegin(), tracks->AudioClipTrackEnd(), [&](const auto& inTrack) {
+        std::vector<AudioClip::Ptr> clips;
+        inTrack->GetAudioClips(clips);
+        return std::ranges::any_of(clips, [&](const AudioClip::Ptr& inClip) {
+            return inClip->GetAudioFormat().GetSampleRate() != inSession.GetSampleRate();
+        });
+    });
+}
+
 }  // namespace
 
-RandomDay::Job& RandomDay::Begin(const AsyncOperation::Ptr& inOperation, const std::function<void()>& inAtStart,
+RandomDay::Job& RandomDay::Begin(const AsyncOperation::Ptr& inOperation, const std::function<void(Job&)>& inAtStart,
                                  const std::function<void(bool)>& inAtEnd) {
     Job& job = mJobs.emplace_back(Job{.operation = inOperation, .mayFail = mIsDiskFull});
-    job.started = inOperation->ConnectToProcessingStartedSignal([=](const AsyncOperation::Ptr&) { inAtStart(); }, 0);
+    job.started =
+        inOperation->ConnectToProcessingStartedSignal([=, &job](const AsyncOperation::Ptr&) { inAtStart(job); }, 0);
     job.finished = inOperation->ConnectToProcessingFinishedSignal(
         [=, this, &job, deed = mDeed](const AsyncOperation::Ptr& inEnded) {
             const bool hasSucceeded = inEnded->GetOperationStatus() == AsyncOperation::Completed;
@@ -56,21 +77,6 @@ RandomDay::Job& RandomDay::Begin(const AsyncOperation::Ptr& inOperation, const s
     return job;
 }
 
-/// The result becomes a take.
-template <class Operation>
-RandomDay::Job& RandomDay::BeginRendering(const boost::intrusive_ptr<Operation>& inOperation, float inTolerance,
-                                          const std::function<Channels()>& inGetExpected) {
-    const auto expected = std::make_shared<Channels>();
-    return Begin(
-        inOperation, [=] { *expected = inGetExpected(); },
-        [=, this](bool inHasSucceeded) {
-            AudioSelection audio;
-            if (!inHasSucceeded || expected->empty() || (*expected)[0].empty()) return;
-            inOperation->GetAudioData(audio);
-            AddResult(audio, [=](const Channels& inAudio) { return AreNear(inAudio, *expected, inTolerance); });
-        });
-}
-
 /// Those of its effects may refuse, while nobody has a licence.
 void RandomDay::UseEffects(Job& ioJob) {
     ioJob.usesEffects = true;
@@ -84,20 +90,20 @@ void RandomDay::Cancel() {
     AsyncQueueManager::Cancel(job.operation);
 }
 
-/// No save replaces a file while somebody reads it.
-void RandomDay::KeepFromReplacing(const SavedFile& inFile) {
+/// No save replaces the file as long as it is open there. What its audio must be then.
+std::function<bool(const Channels&)> RandomDay::Read(const SavedFile& inFile, FerroFileWrapper& outMedia) {
     for (Job& job : mJobs) job.mayFail |= job.writes == &inFile;
+    EXPECT_TRUE(FerroHost::Instance().OpenFile(inFile.path.u16string(), outMedia));
+    return inFile.GetCheck(ReadLabels(outMedia, inFile.path).Describe());
 }
 
 void RandomDay::Open() {
     SavedFile& file = PickFile();
-    KeepFromReplacing(file);
-    const auto isRight = file.GetCheck();
     FerroFileWrapper media;
-    ASSERT_TRUE(FerroHost::Instance().OpenFile(file.path.u16string(), media));
+    const auto isRight = Read(file, media);
     const boost::intrusive_ptr<ConformOperation> copy(new ConformOperation(u"", u"", media.GetMediaReader()));
     Job& job = Begin(
-        copy, [] {},
+        copy, [](Job&) {},
         [=, this](bool inHasSucceeded) {
             AudioSelection audio;
             if (!inHasSucceeded) return;
@@ -109,8 +115,8 @@ void RandomDay::Open() {
 
 void RandomDay::OpenInPlace() {
     SavedFile& file = PickFile();
-    KeepFromReplacing(file);
-    const auto isRight = file.GetCheck();
+    FerroFileWrapper media;
+    const auto isRight = Read(file, media);
     const auto document = test::Open(FerroHost::Instance(), file.path.u16string(), true).document;
     const Channels audio = ReadAll(*document);
     EXPECT_TRUE(isRight(audio));
@@ -121,15 +127,23 @@ void RandomDay::Save() {
     const TakePtr take = PickTake();
     if (take->GetLength() == 0) return;
     SavedFile& file = PickFile();
-    const OpenedMedia media{take->document, new FerroAudioFileSettings};
+    const Labels labels{take->labels.metadata, take->labels.settings->Clone()};
     const bool isSmall = Pick(2) == 0;
     zodedezezuriz::AudioFormat format = take->document->GetAudioFormat();
     format.SetSampleType(isSmall ? zodedezezuriz::kAudioSampleType_Int16 : zodedezezuriz::kAudioSampleType_Float32);
-    media.settings->SetAudioFormat(format);
-    const ExportPtr operation = MakeSave(FerroHost::Instance(), media, file.path.u16string(), Pick(2) == 0);
+    labels.settings->SetAudioFormat(format);
+    const std::u16string path = file.path.u16string();
+    const ExportPtr operation = MakeOperation(FerroHost::Instance(), {.document = take->document,
+                                                                      .settings = labels.settings,
+                                                                      .openedFrom = path,
+                                                                      .target = path,
+                                                                      .metadata = labels.metadata,
+                                                                      .savePeakFile = Pick(2) == 0,
+                                                                      .type = ExportConstants::kExportType_Save});
     const auto save = std::make_shared<SavedFile::Save>();
     Job& job = Begin(
-        operation, [=, &file] { *save = file.BeginSave(isSmall ? Clip(take->audio) : take->audio); },
+        operation,
+        [=, &file](Job&) { *save = file.BeginSave(isSmall ? Clip(take->audio) : take->audio, labels.Describe()); },
         [=, &file](bool) {
             if (save->version) file.EndSave(*save, operation->DidSaveComplete());
         });
@@ -137,6 +151,8 @@ void RandomDay::Save() {
     job.mayFail |= std::any_of(mJobs.begin(), mJobs.end(), [&](const Job& inJob) { return inJob.reads == &file; });
 }
 
+/// The result goes to where its audio came from. When somebody has changed that meanwhile, it becomes a take. One who
+/// has converted it before may hear that the work can't be done any more.
 void RandomDay::Amplify() {
     constexpr float kGain = 0.5f;
     const TakePtr take = PickTake();
@@ -145,55 +161,78 @@ void RandomDay::Amplify() {
     const TestFilter::Ptr effect(new TestFilter(70));
     effect->SetParameter(0, kGain);
     const AudioSourceChannelGroup channels{take->document->ChannelBegin(), take->document->ChannelEnd()};
+    const int rate = take->document->GetSampleRate();
     const boost::intrusive_ptr<AudioFilterRenderOperation> operation(
         new AudioFilterRenderOperation(effect, u"", u"", take->document, channels, start, count));
-    UseEffects(BeginRendering(operation, kSilence, [=] {
-        const std::int64_t rest = take->GetLength() - start;  // some may have been cut meanwhile
-        if (rest <= 0) return Channels();
-        Channels audio = Cut(take->audio, start, std::min(count, rest));
+    const auto source = std::make_shared<Channels>();
+    const auto getResult = [=] {
+        const std::int64_t rest = std::ssize((*source)[0]) - start;  // some may have been cut before it began
+        Channels audio = Cut(*source, start, std::clamp<std::int64_t>(rest, 0, count));
+        audio.resize(channels.size());
         for (Samples& samples : audio)
             for (float& sample : samples) sample *= kGain;
         return audio;
-    }));
+    };
+    Job& job = Begin(
+        operation,
+        [=](Job& ioJob) {
+            *source = take->audio;
+            ioJob.mayFail |= source->size() < channels.size() || take->document->GetSampleRate() != rate;
+        },
+        [=, this](bool inHasSucceeded) {
+            AudioSelection audio;
+            if (!inHasSucceeded) return;
+            operation->GetAudioData(audio);
+            const Channels result = getResult();
+            if (result[0].empty()) return;
+            if (take->audio != *source)
+                return AddResult(audio, [=](const Channels& inAudio) { return AreNear(inAudio, result, kSilence); });
+            Disturb(take);
+            take->KeepStep();
+            EXPECT_TRUE(take->document->ReplaceAudio(audio));
+            take->Replace(start, start + std::ssize(result[0]), result);
+        });
+    UseEffects(job);
 }
 
+/// To any rate, sample type and count of channels: as a take of its own, or as the document that it stays. Plain arrays
+/// know no filters, so at another rate only the length and the loudness are looked at.
 void RandomDay::Convert() {
     const TakePtr take = PickTake();
     if (take->GetLength() == 0) return;
-    ConvertSampleTypeParameters parameters;
-    parameters.sampleRate = take->document->GetSampleRate();
+    const bool staysDocument = Pick(2) == 0;
+    ConvertSampleTypeParameters parameters{.sampleRate = PickRate(), .bitDepth = Pick(2) == 0 ? 16 : 32};
+    if (Pick(2) == 0) parameters.channelLayout = zodedezezuriz::CreateMonoChannelLayout();
+    parameters.firstMixLevel = parameters.secondMixLevel = 50;
     parameters.dither = false;
-    BeginRendering(boost::intrusive_ptr<ConvertSampleTypeRenderOperation>(
-                       new ConvertSampleTypeRenderOperation(u"", u"", u"", take->document, parameters, false)),
-                   k16BitError, [=] { return Clip(take->audio); });
-}
-
-/// Plain arrays know no filters, so only the length and the loudness are looked at.
-void RandomDay::ConvertRate() {
-    const TakePtr take = PickTake();
-    if (take->GetLength() == 0) return;
-    ConvertSampleTypeParameters parameters;
-    parameters.sampleRate = PickRate();
-    parameters.bitDepth = 32;
-    parameters.dither = false;
-    const double ratio = static_cast<double>(parameters.sampleRate) / take->document->GetSampleRate();
-    Tell(" to ", parameters.sampleRate);
+    Tell(staysDocument ? " itself to " : " to ", parameters.sampleRate, ", ", parameters.channelLayout.size(),
+         " channels");
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> operation(
         new ConvertSampleTypeRenderOperation(u"", u"", u"", take->document, parameters, false));
     const auto source = std::make_shared<Channels>();
+    const auto isRight = [=](const Channels& inAudio) {
+        const Channels expected = MixChannels(*source, inAudio.size());
+        if (operation->GetOriginalFormat().GetSampleRate() == parameters.sampleRate)
+            return AreNear(inAudio, parameters.bitDepth == 16 ? Clip(expected) : expected, k16BitError);
+        const double ratio =
+            static_cast<double>(parameters.sampleRate) / operation->GetOriginalFormat().GetSampleRate();
+        const double loudness = GetLoudness(expected[0]);
+        EXPECT_NEAR(static_cast<double>(inAudio[0].size()), ratio * static_cast<double>(expected[0].size()), 1);
+        EXPECT_NEAR(GetLoudness(inAudio[0]), 0.65 * loudness, 0.45 * loudness + k16BitError);
+        return true;
+    };
     Begin(
-        operation, [=] { *source = take->audio; },
+        operation, [=](Job&) { *source = take->audio; },
         [=, this](bool inHasSucceeded) {
             AudioSelection audio;
             if (!inHasSucceeded || (*source)[0].empty()) return;  // all of it may have been taken back meanwhile
             operation->GetAudioData(audio);
-            AddResult(audio, [=](const Channels& inAudio) {
-                const double loudness = GetLoudness((*source)[0]);
-                EXPECT_NEAR(static_cast<double>(inAudio[0].size()), ratio * static_cast<double>((*source)[0].size()),
-                            1);
-                EXPECT_NEAR(GetLoudness(inAudio[0]), 0.65 * loudness, 0.45 * loudness + kSilence);
-                return true;
-            });
+            if (!staysDocument || take->audio != *source) return AddResult(audio, isRight);
+            Disturb(take);
+            take->KeepStep();
+            EXPECT_TRUE(take->document->SetNewFormat(operation->GetFormat(), audio));
+            take->audio = ReadAll(*take->document);
+            EXPECT_TRUE(isRight(take->audio));
         });
 }
 
@@ -205,7 +244,7 @@ void RandomDay::Measure() {
         new AnalyzeAudioSourceSequenceOperation(u"", u"", take->document, {}, levels));
     const auto audio = std::make_shared<Channels>();
     Begin(
-        operation, [=] { *audio = Cut(take->audio, 0, operation->GetLength()); },
+        operation, [=](Job&) { *audio = Cut(take->audio, 0, operation->GetLength()); },
         [=](bool inHasSucceeded) {
             if (!inHasSucceeded) return;
             for (const auto& [channel, data] : levels->GetStatisticResultData().channels) {
@@ -216,13 +255,24 @@ void RandomDay::Measure() {
         });
 }
 
+/// It refuses to leave out a clip whose take was converted to another rate.
 void RandomDay::MixDown() {
     if (mPlayback.track) return;  // it grows
     constexpr std::int64_t kLength = RandomSession::kLength;
     const Channels mix = PlainMixer(*mSession->document, 0, kLength).Mix();
     const boost::intrusive_ptr<MultitrackMixdownOperation> operation(
         new MultitrackMixdownOperation(u"", u"", mSession->document->Clone(true), 0, kLength, false));
-    UseEffects(BeginRendering(operation, GetSessionError(), [=] { return mix; }));
+    const float error = GetSessionError();
+    Job& job = Begin(
+        operation, [](Job&) {},
+        [=, this](bool inHasSucceeded) {
+            AudioSelection audio;
+            if (!inHasSucceeded) return;
+            operation->GetAudioData(audio);
+            AddResult(audio, [=](const Channels& inAudio) { return AreNear(inAudio, mix, error); });
+        });
+    UseEffects(job);
+    job.mayFail |= HasClipOfOtherRate(*mSession->document);
 }
 
 }  // namespace test

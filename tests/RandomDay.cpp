@@ -1,6 +1,7 @@
 #include "RandomDay.h"
 
 #include "support/MediaStore.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +12,8 @@ using namespace vtb;
 const RandomDay::Deed RandomDay::kDeeds[] = {
     {"edits", 20, &RandomDay::Edit},
     {"takes back", 6, &RandomDay::Undo},
+    {"does again", 3, &RandomDay::Redo},
+    {"gives a title and markers", 5, &RandomDay::Label},
     {"closes", 2, &RandomDay::Close},
     {"looks at", 5, &RandomDay::Check},
     {"notes what is open", 2, &RandomDay::Note},
@@ -19,8 +22,7 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"opens in place", 4, &RandomDay::OpenInPlace},
     {"saves", 6, &RandomDay::Save},
     {"amplifies", 4, &RandomDay::Amplify},
-    {"converts", 2, &RandomDay::Convert},
-    {"converts to another rate", 2, &RandomDay::ConvertRate},
+    {"converts", 5, &RandomDay::Convert},
     {"measures", 2, &RandomDay::Measure},
     {"mixes down", 4, &RandomDay::MixDown},
     {"opens another session", 1, &RandomDay::OpenSession},
@@ -59,13 +61,15 @@ RandomDay::RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int
     for (const char* const name : {"one.wav", "two.wav"}) {
         SavedFile& file = mFiles.emplace_back(mFolder / "files" / name);
         if (inMorning > 0) {
+            FerroFileWrapper media;
+            const auto isRight = Read(file, media);
             const auto document = test::Open(FerroHost::Instance(), file.path.u16string()).document;
-            EXPECT_TRUE(file.GetCheck()(ReadAll(*document))) << name << " holds no version whole";
+            EXPECT_TRUE(isRight(ReadAll(*document))) << name << " holds no version whole";
             continue;
         }
         const OpenedMedia media{mTakes[0]->document, new FerroAudioFileSettings};
         media.settings->SetAudioFormat(media.document->GetAudioFormat());
-        const SavedFile::Save save = file.BeginSave(noise);
+        const SavedFile::Save save = file.BeginSave(noise, Labels().Describe());
         file.EndSave(save, test::Save(FerroHost::Instance(), media, file.path.u16string())->DidSaveComplete());
     }
 }
@@ -98,11 +102,14 @@ void RandomDay::DoSomething() {
 
 // ---- What goes wrong
 
-/// The one for temporary storage. What is open can be played and edited all the same.
+/// What is open can be played and edited all the same. Some disks are fuller than the engine knows, but not that for
+/// recovery: then a file is saved over though the next run will miss its old audio.
 void RandomDay::FillDisk() {
     mIsDiskFull = !mIsDiskFull;
-    mVolume.SetFree(mIsDiskFull ? 0 : AudioStore::kPlenty);
+    mVolume.SetFree(mIsDiskFull && Pick(2) == 0 ? 0 : AudioStore::kPlenty);
     afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives
+    for (TestDrive& drive : mDrives)
+        drive.SetFull(mIsDiskFull && Pick(2) == 0 && drive.GetFolder().filename() != "recovery");
     Tell(mIsDiskFull ? ": full" : ": room");
     if (!mIsDiskFull) return;
     mPlayback.metFullDisk = true;

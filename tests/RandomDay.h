@@ -8,6 +8,7 @@
 
 #include "support/DeviceThread.h"
 #include "support/DocumentPlayer.h"
+#include "support/Labels.h"
 #include "support/RandomSession.h"
 #include "support/SavedFile.h"
 #include "support/Studio.h"
@@ -54,6 +55,7 @@ private:
     struct OpenTake : test::OpenTake {
         explicit OpenTake(Take inTake) : test::OpenTake{std::move(inTake)} {}
         const Windows windows{document};
+        Labels labels;
     };
     using TakePtr = std::shared_ptr<OpenTake>;
     struct Session : RandomSession {
@@ -109,25 +111,23 @@ private:
     void AddResult(const vtb::AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight);
     void Edit();
     void Undo();
+    void Redo();
     void Close();
+    void Label();
     void Check();
     void Note();
 
     // Work that takes time
-    Job& Begin(const vtb::AsyncOperation::Ptr& inOperation, const std::function<void()>& inAtStart,
+    Job& Begin(const vtb::AsyncOperation::Ptr& inOperation, const std::function<void(Job&)>& inAtStart,
                const std::function<void(bool inHasSucceeded)>& inAtEnd);
-    template <class Operation>
-    Job& BeginRendering(const boost::intrusive_ptr<Operation>& inOperation, float inTolerance,
-                        const std::function<Channels()>& inGetExpected);
     void UseEffects(Job& ioJob);
     void Cancel();
-    void KeepFromReplacing(const SavedFile& inFile);
+    std::function<bool(const Channels&)> Read(const SavedFile& inFile, vtb::FerroFileWrapper& outMedia);
     void Open();
     void OpenInPlace();
     void Save();
     void Amplify();
     void Convert();
-    void ConvertRate();
     void Measure();
     void MixDown();
 

@@ -143,7 +143,9 @@ void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
     const std::int64_t start = std::max(inClip.GetStartTime(), mStart);
     const std::int64_t end = std::min(inClip.GetEndTime(), mStart + mCount);
     if (start >= end) return;
-    const Channels audio = Read(*document, start - inClip.GetStartTime() + inClip.GetContentInPoint(), end - start);
+    Channels audio = Read(*document, start - inClip.GetStartTime() + inClip.GetContentInPoint(), end - start);
+    if (inClip.GetAudioFormat().GetSampleRate() != mSession.GetSampleRate())  // silent, and hides what lies below
+        for (Samples& samples : audio) std::ranges::fill(samples, 0.0f);
     // A clip's envelopes count as its audio does.
     const std::int64_t origin = inClip.GetStartTime() - inClip.GetContentInPoint();
     Samples gains = GetValues(*inClip.GetVolumeComponent(), AudioFaderComponent::kVolume, origin);
@@ -163,7 +165,8 @@ void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
             gains[static_cast<std::size_t>(position - mStart)] * GetFadeGain(inClip, position - inClip.GetStartTime());
         for (std::size_t c = 0; c < ioTarget.size(); ++c) {
             float& target = ioTarget[c][static_cast<std::size_t>(position - mStart)];
-            target = (isShared ? target : 0.0f) + gain * audio[c][static_cast<std::size_t>(position - start)];
+            target = (isShared ? target : 0.0f) +
+                     gain * (c == 0 ? audio.front() : audio.back())[static_cast<std::size_t>(position - start)];
         }
     }
 }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 namespace test {
@@ -16,8 +17,9 @@ constexpr float k16BitError = 2.0f / 32768;  // with dither
 class SavedFile {
 public:
     struct Version {
-        std::filesystem::path arrays;
+        std::filesystem::path folder;
         Channels audio;
+        std::string labels;
         bool isWritten;
     };
     using VersionPtr = std::shared_ptr<Version>;
@@ -29,9 +31,9 @@ public:
     /// The arrays are kept beside it, for the next process.
     explicit SavedFile(const std::filesystem::path& inPath);
 
-    /// What it holds when somebody begins to read it now.
-    std::function<bool(const Channels&)> GetCheck() const;
-    Save BeginSave(const Channels& inAudio);
+    /// What audio it holds when somebody begins to read it now, and finds these labels.
+    std::function<bool(const Channels&)> GetCheck(const std::string& inLabels) const;
+    Save BeginSave(const Channels& inAudio, const std::string& inLabels);
     void EndSave(const Save& inSave, bool inIsWritten);
 
     const std::filesystem::path path;

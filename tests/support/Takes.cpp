@@ -1,5 +1,6 @@
 #include "support/Takes.h"
 
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -20,27 +21,36 @@ using vidavad::filesupport::NoDisk;
 using vidavad::proplist::PropList;
 
 void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio) {
-    for (std::size_t i = 0; i < audio.size(); ++i) {
+    for (std::size_t i = 0; i < inAudio.size(); ++i) {
         Samples& samples = audio[i];
         samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
         samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
     }
+    const std::size_t length = std::ranges::max(audio, {}, &Samples::size).size();
+    for (Samples& samples : audio) samples.resize(length);
+}
+
+OpenTake::Step OpenTake::MakeStep() const {
+    Step step{document->GetAudioFormat(), {}, audio};
+    document->CopyAllBlocksInTimeRange(step.selection, 0, GetLength());
+    return step;
 }
 
 void OpenTake::KeepStep() {
     constexpr std::size_t kMostSteps = 10;
-    Step step{{}, audio};
-    document->CopyAllBlocksInTimeRange(step.selection, 0, GetLength());
-    steps.push_back(std::move(step));
+    steps.push_back(MakeStep());
     if (steps.size() > kMostSteps) steps.erase(steps.begin());
+    undone.clear();
 }
 
-void OpenTake::Undo() {
-    if (steps.empty()) return;
+void OpenTake::Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo) {
+    if (ioFrom.empty()) return;
     const NoDisk window(NoDisk::kMoment);
-    const Step step = std::move(steps.back());
-    steps.pop_back();
-    EXPECT_TRUE(document->ReplaceAudio(0, GetLength(), step.selection));
+    ioTo.push_back(MakeStep());
+    const Step step = std::move(ioFrom.back());
+    ioFrom.pop_back();
+    EXPECT_TRUE(step.format == document->GetAudioFormat() ? document->ReplaceAudio(0, GetLength(), step.selection)
+                                                          : document->SetNewFormat(step.format, step.selection));
     audio = step.audio;
 }
 
@@ -56,14 +66,17 @@ Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount
 
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio) {
     std::ofstream file(inPath, std::ios::binary);
+    const std::uint64_t count = inAudio.size();
+    file.write(reinterpret_cast<const char*>(&count), sizeof(count));
     for (const Samples& samples : inAudio)
         file.write(reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * 4);
 }
 
 Channels ReadArrays(const std::filesystem::path& inPath) {
-    const std::size_t length = std::filesystem::file_size(inPath) / 8;
-    Channels audio(2, Samples(length));
     std::ifstream file(inPath, std::ios::binary);
+    std::uint64_t count = 0;
+    file.read(reinterpret_cast<char*>(&count), sizeof(count));
+    Channels audio(count, Samples((std::filesystem::file_size(inPath) - sizeof(count)) / 4 / count));
     for (Samples& samples : audio) file.read(reinterpret_cast<char*>(samples.data()), std::ssize(samples) * 4);
     return audio;
 }
@@ -79,6 +92,7 @@ void Notebook::Write(const std::vector<Take>& inTakes) {
         WriteArrays(arrays.back(), take.audio);
         documents.back()->SerializeOut(*note.NewSubList(name));
     }
+    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) return;  // the old note stays
     vidavad::filesupport::SafeSave save(File((mFolder / "note.xml").u16string()));
     vidavad::proplist::utils::SavePropList(save.GetTempFile(), note);
     save.Commit();
@@ -93,8 +107,9 @@ std::vector<Take> Notebook::Read() {
     PropList note;
     EXPECT_TRUE(vidavad::proplist::utils::LoadPropList(file, note));
     for (const auto& key : note.GetKeys()) {
-        const auto document = AudioSourceSequence::CreateFromSerialized(*note.GetSubList(key));
-        if (!document) throw std::runtime_error("a document that was noted is lost");
+        vidavad::UTF16String reason;
+        const auto document = AudioSourceSequence::CreateFromSerialized(*note.GetSubList(key), &reason);
+        if (!document) throw std::runtime_error("a noted document is lost: " + vidavad::utility::UTF16to8(reason));
         document->RescanPeakForCrashRecovery();
         mDocuments.push_back(AudioSourceSequence::CreateByCopy(document, u"Noted", false, false));
         mArrays.push_back(mFolder / key.c_str());
@@ -129,15 +144,16 @@ void Scissors::Edit(Take& ioTake) {
         AudioSelection audio;
         CopySelection(mClipboard, audio);
         SetStartOffsetOfSelection(audio, start);
-        const bool fits = audio.begin()->second.sampleRate == ioTake.document->GetSampleRate();
+        const bool fits = audio.begin()->second.sampleRate == ioTake.document->GetSampleRate() &&
+                          mCopied.size() <= ioTake.audio.size();
         EXPECT_EQ(ioTake.document->ReplaceAudio(start, end, audio), fits);
         if (fits) ioTake.Replace(start, end, mCopied);
     } else if (kind == 2) {
         EXPECT_TRUE(ioTake.document->AddSilence(start, start + 1000, false));
-        ioTake.Replace(start, start, Channels(2, Samples(1000)));
+        ioTake.Replace(start, start, Channels(ioTake.audio.size(), Samples(1000)));
     } else if (kind == 3) {
         EXPECT_TRUE(ioTake.document->RemoveAudio(start, end, true));
-        ioTake.Replace(start, end, Channels(2));
+        ioTake.Replace(start, end, Channels(ioTake.audio.size()));
     }
 }
 

@@ -19,26 +19,32 @@ struct Take {
     Channels audio;
 
     std::int64_t GetLength() const { return std::ssize(audio[0]); }
-    /// In the arrays only.
+    /// In the arrays only. Channels that get nothing keep what they have, and silence makes them as long as the others.
     void Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio);
 };
 
-/// A take whose last edits can be undone.
+/// A take whose last edits and conversions can be undone, and done again.
 struct OpenTake : Take {
     void KeepStep();  // before an edit
-    void Undo();      // nothing, when there are no more
+    void Undo() { Exchange(steps, undone); }
+    void Redo() { Exchange(undone, steps); }
 
     struct Step {
+        zodedezezuriz::AudioFormat format;
         vtb::AudioSelection selection;
         Channels audio;
     };
-    std::vector<Step> steps = {};
+    std::vector<Step> steps = {}, undone = {};
+
+private:
+    Step MakeStep() const;
+    void Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo);  // nothing, when there is none
 };
 
 /// Silence stands for what is missing.
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount);
 
-/// Plain files of the arrays, one channel behind the other.
+/// Plain files of the arrays: how many channels, and one behind the other.
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio);
 Channels ReadArrays(const std::filesystem::path& inPath);
 
@@ -62,7 +68,7 @@ private:
 bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance);
 
 /// Cuts, copies, pastes and inserts silence by chance. All takes share one clipboard, and those of another sample rate
-/// refuse what is in it.
+/// or with fewer channels refuse what is in it.
 class Scissors {
 public:
     explicit Scissors(std::mt19937& ioRandom) : mRandom(ioRandom) {}

@@ -28,7 +28,7 @@ using vidavad::filesupport::NoDisk;
 namespace {
 
 struct State {
-    bool isAsleep = false, isOut = false, isAsked = false;
+    bool isAsleep = false, isOut = false, isAsked = false, isFull = false;
 };
 struct Drives {
     std::atomic<int> count{0};
@@ -78,6 +78,21 @@ bool MayCall(int inFile) {
     const int error = GetDrives().count > 0 ? AskDrive(GetPath(inFile), inFile) : 0;
     if (error) errno = error;
     return !error;
+}
+
+/// Also a full drive takes what replaces something.
+bool MayWrite(int inFile, off_t inEnd) {
+    if (!MayCall(inFile)) return false;
+    Drives& drives = GetDrives();
+    if (drives.count == 0) return true;
+    const std::string path = GetPath(inFile);
+    const std::lock_guard lock(drives.mutex);
+    const bool isFull = std::ranges::any_of(
+        drives.all, [&](const auto& inDrive) { return inDrive.second.isFull && path.starts_with(inDrive.first); });
+    struct stat status {};
+    if (!isFull || (::fstat(inFile, &status) == 0 && inEnd <= status.st_size)) return true;
+    errno = ENOSPC;
+    return false;
 }
 
 void FailTest() {
@@ -130,7 +145,8 @@ TestDrive::~TestDrive() {
 
 void TestDrive::Sleep() {
     const std::lock_guard lock(GetDrives().mutex);
-    GetDrives().all[mFolder.string() + "/"] = {.isAsleep = true};
+    State& drive = GetDrives().all[mFolder.string() + "/"];
+    drive = {.isAsleep = true, .isFull = drive.isFull};
 }
 
 void TestDrive::WaitUntilAsked() const {
@@ -145,8 +161,14 @@ bool TestDrive::IsAsked() const {
 
 void TestDrive::Wake() {
     const std::lock_guard lock(GetDrives().mutex);
-    GetDrives().all[mFolder.string() + "/"] = {};
+    State& drive = GetDrives().all[mFolder.string() + "/"];
+    drive = {.isFull = drive.isFull};
     GetDrives().changed.notify_all();
+}
+
+void TestDrive::SetFull(bool inIsFull) {
+    const std::lock_guard lock(GetDrives().mutex);
+    GetDrives().all[mFolder.string() + "/"].isFull = inIsFull;
 }
 
 void TestDrive::PullOut() {
@@ -172,16 +194,18 @@ void WatchDisks() {
 
 // The program's own versions of these calls come before those of the C library for the engine too. A test may have one
 // of its own.
-#define WATCH(result, name, parameters, arguments, target)                                           \
+#define WATCH_IF(mayCall, result, name, parameters, arguments)                                       \
     extern "C" [[gnu::weak]] result name parameters {                                                \
         static auto* const next = reinterpret_cast<result(*) parameters>(::dlsym(RTLD_NEXT, #name)); \
-        return MayCall(target) ? next arguments : -1;                                                \
+        return mayCall ? next arguments : -1;                                                        \
     }
+#define WATCH(result, name, parameters, arguments, target) \
+    WATCH_IF(MayCall(target), result, name, parameters, arguments)
 
 WATCH(ssize_t, pread, (int inFile, void* outBytes, size_t inCount, off_t inPosition),
       (inFile, outBytes, inCount, inPosition), inFile)
-WATCH(ssize_t, pwrite, (int inFile, const void* inBytes, size_t inCount, off_t inPosition),
-      (inFile, inBytes, inCount, inPosition), inFile)
+WATCH_IF(MayWrite(inFile, inPosition + static_cast<off_t>(inCount)), ssize_t, pwrite,
+         (int inFile, const void* inBytes, size_t inCount, off_t inPosition), (inFile, inBytes, inCount, inPosition))
 WATCH(int, fsync, (int inFile), (inFile), inFile)
 WATCH(int, ftruncate, (int inFile, off_t inLength) noexcept, (inFile, inLength), inFile)
 WATCH(int, stat, (const char* inPath, struct stat* outStatus) noexcept, (inPath, outStatus), inPath)

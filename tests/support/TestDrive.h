@@ -1,5 +1,5 @@
-/// A drive that sleeps, or is pulled out. It stands in for the system's own calls, so whatever the engine does with the
-/// files below the folder waits, or fails, as on a real one.
+/// A drive that sleeps, is full, or is pulled out. It stands in for the system's own calls, so whatever the engine does
+/// with the files below the folder waits, or fails, as on a real one.
 ///
 ///     test::TestDrive drive;
 ///     const auto take = Record(drive / "take.wav");
@@ -31,6 +31,8 @@ public:
     void WaitUntilAsked() const;  // for anything, since it sleeps
     bool IsAsked() const;
     void Wake();
+    /// Others have filled it, whatever its volume says about free space, or deleted something again.
+    void SetFull(bool inIsFull);
     /// Until it is back nothing is found there. What was open stays dead for good.
     void PullOut();
     void PlugIn();
