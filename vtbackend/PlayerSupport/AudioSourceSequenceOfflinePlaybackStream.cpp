@@ -164,6 +164,13 @@ void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::Play
     if (isOther && IsUnderWay()) GetMediaChangedSignal()(this);
 }
 
+/// The buffers are for as many channels as there were.
+void AudioSourceSequenceOfflinePlaybackStream::FollowMedia() {
+    if (mDocument->GetChannelCount() != mChannels) return;
+    SetAudioFormat(GetDocumentFormat(*mDocument));
+    SetTimeScale(mDocument->GetSampleRate());
+}
+
 /// Playback begins there, and so does the effect.
 void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPosition) {
     MeteredPlaybackStream::SetPosition(inPosition);

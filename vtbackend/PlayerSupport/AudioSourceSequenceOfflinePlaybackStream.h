@@ -75,6 +75,7 @@ protected:
 private:
     class Watch;
 
+    void FollowMedia() override;
     void StartEffect();
     void ReleaseEffect();  // others may use it from then on
     void OnMediaReady();

@@ -155,6 +155,16 @@ TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
     }
 }
 
+TEST_F(OtherPlayersThreads, APreviewHasTheRateThatTheDocumentHasByNow) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 32000);
+    ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(test::MakeChannels(2, 20000))));
+    player->Play();
+    ExpectSame(RunWith(*effect, 5000), Pick(5000, [](std::int64_t i) { return i; }));
+    EXPECT_EQ(player->GetMasterPlaybackStream()->GetTimeScale(), 32000);
+}
+
 /// It begins within the loop, and the rest that the effect does not change goes round too.
 TEST_F(OtherPlayersThreads, APreviewIsHeardInEachPassOfALoop) {
     constexpr std::int64_t kBack = 50000, kEnd = 62000, kStart = 55000;
