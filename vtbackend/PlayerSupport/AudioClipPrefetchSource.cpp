@@ -28,8 +28,6 @@ AudioClipPrefetchSource::AudioClipPrefetchSource(ClipPtr inClip, boost::intrusiv
     mChannelLayout = format.GetChannelLayout();
 }
 
-AudioClipPrefetchSource::~AudioClipPrefetchSource() = default;
-
 std::int64_t AudioClipPrefetchSource::GetDuration() const {
     return mDocument ? mDocument->GetDuration() : 0;
 }

@@ -25,7 +25,6 @@ public:
 
     /// The document is as long as the timeline.
     AudioClipPrefetchSource(ClipPtr inClip, boost::intrusive_ptr<AudioSequence> inDocument);
-    ~AudioClipPrefetchSource() override;
 
     const ClipPtr& GetClip() const { return mClip; }
 

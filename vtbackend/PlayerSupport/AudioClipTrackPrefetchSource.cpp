@@ -23,8 +23,6 @@ AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<
     mChannelLayout = format.GetChannelLayout();
 }
 
-AudioClipTrackPrefetchSource::~AudioClipTrackPrefetchSource() = default;
-
 std::int64_t AudioClipTrackPrefetchSource::GetDuration() const {
     return mDocument ? mDocument->GetDuration() : 0;
 }

@@ -17,7 +17,6 @@ public:
     using TrackPtr = boost::intrusive_ptr<AudioClipTrack>;
 
     AudioClipTrackPrefetchSource(boost::intrusive_ptr<AudioSequence> inDocument, TrackPtr inTrack);
-    ~AudioClipTrackPrefetchSource() override;
 
     const TrackPtr& GetTrack() const { return mTrack; }
 

@@ -21,8 +21,6 @@ AudioReaderPrefetchSource::AudioReaderPrefetchSource(boost::intrusive_ptr<MediaR
         mConversion.Init(static_cast<std::uint32_t>(mChannelLayout.size()), zedevirav::kPrefetchFrameLength);
 }
 
-AudioReaderPrefetchSource::~AudioReaderPrefetchSource() = default;
-
 std::int64_t AudioReaderPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
     if (!mReader) return -1;
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;

@@ -15,7 +15,6 @@ class MediaReader;
 class AudioReaderPrefetchSource : public zedevirav::AudioPrefetchSource {
 public:
     explicit AudioReaderPrefetchSource(boost::intrusive_ptr<MediaReader> inReader);  // null: it gives nothing
-    ~AudioReaderPrefetchSource() override;
 
     const boost::intrusive_ptr<MediaReader>& GetMediaReader() const { return mReader; }
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;

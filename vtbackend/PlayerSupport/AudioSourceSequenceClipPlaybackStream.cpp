@@ -40,8 +40,6 @@ AudioSourceSequenceClipPlaybackStream::AudioSourceSequenceClipPlaybackStream(Cli
                                         inBlockSize, inChannelCount),
       mClip(std::move(inClip)) {}
 
-AudioSourceSequenceClipPlaybackStream::~AudioSourceSequenceClipPlaybackStream() = default;
-
 auto AudioSourceSequenceClipPlaybackStream::GetClip() const -> ClipPtr {
     return mClip;
 }

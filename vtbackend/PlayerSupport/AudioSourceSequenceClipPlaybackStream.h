@@ -14,7 +14,6 @@ public:
 
     AudioSourceSequenceClipPlaybackStream(ClipPtr inClip, StreamPtr inPrefetchStream, std::int64_t inSampleRate,
                                           std::int64_t inBlockSize, int inChannelCount);
-    ~AudioSourceSequenceClipPlaybackStream() override;
 
     /// Counted from the beginning of playback, like all positions of this stream. There the document begins.
     void SetPunchInTime(std::int64_t inTime) override;

@@ -1,7 +1,6 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Step.h"
-#include "vtbackend/PlayerSupport/GetPunchInMessage.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
@@ -68,6 +67,27 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetRecording(true);
 }
+
+/// Finds out on the render side where input is being recorded, and tells the listeners of the stream.
+class AudioSourceSequencePlaybackStream::GetPunchInMessage : public RealtimeMessage {
+public:
+    explicit GetPunchInMessage(boost::intrusive_ptr<AudioSourceSequencePlaybackStream> inStream)
+        : mStream(std::move(inStream)) {}
+
+    Result ExecuteOnRealtimeThread() override {
+        mPosition = mStream->mWritePosition;
+        return kGoOn;
+    }
+    Result ExecuteOnControlThread() override {
+        if (mPosition == kNone) return mStream->IsStopped() ? kFinished : kGoOn;
+        mStream->SendPunchedInSignal(mPosition);
+        return kFinished;
+    }
+
+private:
+    const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> mStream;
+    std::int64_t mPosition = kNone;
+};
 
 /// The last step of the beginning: no effect refuses any more, and an older file of that name may go.
 boost::intrusive_ptr<RealtimeMessage> AudioSourceSequencePlaybackStream::CreateRecordMessage() {

@@ -51,8 +51,12 @@ AudioFormat AudioSourceSequencePlaybackStream::GetDocumentFormat() const {
 }
 
 /// A conversion gives the document new components, and perhaps other channels or another rate.
+bool AudioSourceSequencePlaybackStream::IsBuiltForDocument() const {
+    return GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack;
+}
+
 void AudioSourceSequencePlaybackStream::FollowMedia() {
-    if (GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack) return;
+    if (IsBuiltForDocument()) return;
     if (mRenderer->IsRunning()) mRenderer->Stop();
     const std::int32_t inputPort = GetMasterInputPortID();
     const auto before = mRenderer;  // ends when cycles run again
@@ -115,6 +119,12 @@ void AudioSourceSequencePlaybackStream::Stop(bool inNotify) {
     AudioSequencePlaybackStream::Stop(inNotify);
     mRenderer->SetInputMonitoring(false);
     mRenderer->SetRecording(false);
+}
+
+/// Playback does not start anew while somebody scrubs.
+void AudioSourceSequencePlaybackStream::StopScrubbing() {
+    AudioSequencePlaybackStream::StopScrubbing();
+    if (IsUnderWay() && !IsBuiltForDocument()) NotifyMediaChanged();
 }
 
 void AudioSourceSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {

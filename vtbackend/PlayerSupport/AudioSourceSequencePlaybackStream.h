@@ -47,6 +47,7 @@ public:
     void Start() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
+    void StopScrubbing() override;
     void SetInputMonitoring(bool inMonitoring) override;
     void SetSelection(std::int64_t inStart, std::int64_t inEnd) override;
     std::int64_t GetDuration() const override;
@@ -78,13 +79,14 @@ protected:
     std::atomic<bool> mIsPunchedOut{false};  // input is counted, but no longer recorded
 
 private:
-    friend class GetPunchInMessage;
+    class GetPunchInMessage;
     using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
     using ComponentPtr = boost::intrusive_ptr<AudioComponent>;
     static constexpr std::int64_t kNone = kInvalidPunchTime;
 
     void Build();
     zodedezezuriz::AudioFormat GetDocumentFormat() const;
+    bool IsBuiltForDocument() const;  // as that is now
     void FollowMedia() override;
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);

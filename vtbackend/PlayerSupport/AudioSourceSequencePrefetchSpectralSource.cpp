@@ -19,8 +19,6 @@ AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSo
     mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(mDocument->GetSampleRate());
 }
 
-AudioSourceSequencePrefetchSpectralSource::~AudioSourceSequencePrefetchSpectralSource() = default;
-
 std::int64_t AudioSourceSequencePrefetchSpectralSource::GetDuration() const {
     return mDocument ? mDocument->GetDuration() : 0;
 }

@@ -19,7 +19,6 @@ class AudioSourceSequence;
 class AudioSourceSequencePrefetchSpectralSource : public zedevirav::AudioPrefetchSource {
 public:
     explicit AudioSourceSequencePrefetchSpectralSource(boost::intrusive_ptr<AudioSourceSequence> inDocument);
-    ~AudioSourceSequencePrefetchSpectralSource() override;
     /// Lets a stream read the document, with the channels that it has now.
     static void SetSource(zedevirav::AudioPlaybackStream& ioStream,
                           const boost::intrusive_ptr<AudioSourceSequence>& inDocument);

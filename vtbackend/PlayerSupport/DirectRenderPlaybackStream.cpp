@@ -14,8 +14,6 @@ DirectRenderPlaybackStream::DirectRenderPlaybackStream(
                                 static_cast<std::uint64_t>(inChannelCount), true),
       mInterface(std::move(inInterface)) {}
 
-DirectRenderPlaybackStream::~DirectRenderPlaybackStream() = default;
-
 void DirectRenderPlaybackStream::Render(float** ioChannels, std::int64_t inCount) {
     if (mInterface) mInterface->GetAudio(ioChannels, GetNumChannels(), inCount);
 }

@@ -17,7 +17,6 @@ public:
                                const zedevirav::PrefetchSourceVector<zedevirav::AudioFrame*>& inSources,
                                std::int64_t inDuration, int inChannelCount,
                                boost::intrusive_ptr<BasicIAudioStreamInterface> inInterface);
-    ~DirectRenderPlaybackStream() override;
 
 private:
     void Render(float** ioChannels, std::int64_t inCount) override;

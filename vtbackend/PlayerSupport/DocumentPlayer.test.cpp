@@ -177,6 +177,20 @@ TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
     EXPECT_NEAR(phase, 1.0f, 1e-3f);
 }
 
+TEST_F(DocumentPlayerThreads, ADocumentThatIsConvertedWhileSomebodyScrubsIsHeardWhenHeLetsGo) {
+    player->Play();
+    Run(1000);
+    player->StartScrubbing();
+    const test::Samples noise = test::MakeNoise(kLength);
+    const auto mono = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    ASSERT_TRUE(document->SetNewFormat(mono, test::MakeSelection({noise})));
+    Run(1000);
+    player->StopScrubbing();
+    const auto start = noise.begin() + player->GetPosition();
+    const test::Samples expected(start, start + 3000);
+    ExpectSame(Run(3000), {expected, expected});
+}
+
 /// It is read through something new, which may hear of an edit after others who have the audio read again.
 TEST_F(DocumentPlayerThreads, WhatAConvertedDocumentGrowsByIsHeard) {
     constexpr std::int64_t kBefore = 1000, kAfter = 20000;

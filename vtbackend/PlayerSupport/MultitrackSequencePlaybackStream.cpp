@@ -31,8 +31,6 @@ MultitrackSequencePlaybackStream::MultitrackSequencePlaybackStream(
     SetCanPunchOut(true);
 }
 
-MultitrackSequencePlaybackStream::~MultitrackSequencePlaybackStream() = default;
-
 boost::intrusive_ptr<MultitrackSequenceRenderer> MultitrackSequencePlaybackStream::GetMultitrackSequenceRenderer()
     const {
     return mRenderer;

@@ -33,7 +33,6 @@ public:
     MultitrackSequencePlaybackStream(DocumentPtr inDocument,
                                      boost::intrusive_ptr<MultitrackSequencePrefetchStream> inPrefetchStream,
                                      std::int64_t inBlockSize);
-    ~MultitrackSequencePlaybackStream() override;
 
     boost::intrusive_ptr<MultitrackSequenceRenderer> GetMultitrackSequenceRenderer() const;
 

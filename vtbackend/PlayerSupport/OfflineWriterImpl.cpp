@@ -17,8 +17,6 @@ OfflineWriterImpl::OfflineWriterImpl(boost::intrusive_ptr<AudioSourceSequence> i
       mLoopEnd(inLoopEnd),
       mPosition(inStart) {}
 
-OfflineWriterImpl::~OfflineWriterImpl() = default;
-
 void OfflineWriterImpl::Initialize(std::uint64_t inChannels, int inCapacity) {
     DefaultOfflineWriter::Initialize(inChannels, inCapacity);
     if (mIsSpectral)

@@ -21,7 +21,6 @@ class OfflineWriterImpl : public vtc::DefaultOfflineWriter {
 public:
     OfflineWriterImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral, std::int64_t inStart,
                       std::int64_t inLoopStart, std::int64_t inLoopEnd);
-    ~OfflineWriterImpl() override;
 
     void Initialize(std::uint64_t inChannels, int inCapacity) override;
     int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,

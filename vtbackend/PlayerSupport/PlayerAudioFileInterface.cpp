@@ -46,8 +46,6 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(const PlayerAudioFileInterfac
       mFileChannels(inOther.mFileChannels),
       mPath(inOther.mPath),
       mFile(inOther.mFile) {}
-PlayerAudioFileInterface::~PlayerAudioFileInterface() = default;
-
 void PlayerAudioFileInterface::TakeFormat(const zodedezezuriz::AudioFormat& inFormat) {
     mFormat = inFormat;
     mFormat.SetChannelLayout(wave::GetFileLayout(inFormat.GetChannelLayout()));

@@ -33,7 +33,6 @@ public:
     explicit PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat);
     explicit PlayerAudioFileInterface(FilePtr inFile);                  // may be null
     PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);  // the same file
-    ~PlayerAudioFileInterface() override;
 
     /// The recording begins, also while the drive of its WAVE file sleeps. Where none can be made, the user is told,
     /// and it goes to temporary storage. inChoosePath makes another path of the one that was given, on a thread of the

@@ -19,8 +19,6 @@ VideoClipTrackPrefetchSource::VideoClipTrackPrefetchSource(const boost::intrusiv
     UpdateDuration();
 }
 
-VideoClipTrackPrefetchSource::~VideoClipTrackPrefetchSource() = default;
-
 /// The document counts samples, the video track units of its own.
 std::int64_t VideoClipTrackPrefetchSource::GetSampleDuration() const {
     const std::int64_t rate = mDocument ? mDocument->GetSampleRate() : 0;

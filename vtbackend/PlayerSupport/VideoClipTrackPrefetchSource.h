@@ -14,7 +14,6 @@ class VideoClipTrackPrefetchSource final : public VideoPrefetchSource {
 public:
     VideoClipTrackPrefetchSource(const boost::intrusive_ptr<MultitrackSequence>& inDocument,
                                  const boost::intrusive_ptr<VideoClipTrack>& inTrack, std::int64_t inPositionOffset);
-    ~VideoClipTrackPrefetchSource() override;
 
     std::int64_t GetSampleDuration() const override;
 

@@ -75,11 +75,6 @@ boost::shared_array<int> CreateInputSourceToDeviceChannelMap(
 
 // ---- Both directions
 
-void AudioIOPortInfoImpl::SetWroteFirst(bool inWroteFirst) {
-    mWroteFirst = inWroteFirst;
-    if (!inWroteFirst && mStream) mStream->Restart();
-}
-
 // ---- Input
 
 CInputImpl::CInputImpl(std::uint32_t inPortID, const AudioFormat& inFormat, std::uint64_t inChannelCount)
@@ -143,7 +138,6 @@ void COutputImpl::AddData(float* const* inChannels, std::int64_t inCount) {
         }
         if (!isFed) MixIntoChannel(d, nullptr, 1.0f, inCount);
     }
-    if (!WroteFirst()) mStream->Restart();
 }
 
 // The first who writes to a device channel in a cycle replaces what is there, the others add. A channel that was only

@@ -25,7 +25,7 @@ public:
 
     /// In this block some channel was written first, rather than added to.
     bool WroteFirst() const { return mWroteFirst; }
-    void SetWroteFirst(bool inWroteFirst);
+    void SetWroteFirst(bool inWroteFirst) { mWroteFirst = inWroteFirst; }
 
 protected:
     using StreamPtr = boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream>;

@@ -1,9 +1,9 @@
 #include "vtbackend/rendering/AudioSourceReaderImpl.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/rendering/PrefetchedAudio.h"
 
 #include <utility>
 
@@ -11,8 +11,6 @@ namespace vtb {
 
 AudioSourceReaderImpl::AudioSourceReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument)
     : mDocument(std::move(inDocument)), mChannelCount(static_cast<std::uint32_t>(mDocument->GetChannelCount())) {}
-
-AudioSourceReaderImpl::~AudioSourceReaderImpl() = default;
 
 void AudioSourceReaderImpl::SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream) {
     mSourceIndex = inSourceIndex;
@@ -25,8 +23,9 @@ void AudioSourceReaderImpl::SetInitialDelay(std::int64_t inSamples) {
 
 std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
                                                   bool inReaderFlag) {
-    if (mPrefetchStream) {
-        ReadPrefetched(outChannels, inPosition, inCount, inReaderFlag);
+    if (mPrefetchStream) {  // its channels come twice: first those of the selected signal
+        ReadPrefetchedAudio(*mPrefetchStream, mSourceIndex, inPosition, inCount, outChannels, mChannelCount,
+                            inReaderFlag ? 0 : mChannelCount);
         return inCount;
     }
     if (mReadsWhole) {
@@ -36,25 +35,10 @@ std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int6
     Signal& signal = inReaderFlag ? mSelected : mRest;
     if (signal.isTaken || inPosition != mCachedPosition || inCount != mCachedCount) ReadDocument(inPosition, inCount);
     signal.isTaken = true;
-    CopyChannels(signal.samples.GetBuffersAsFloats(), outChannels, inCount);
-    return inCount;
-}
-
-// The stream's channels come twice: first those of the selected signal, then those of the rest.
-void AudioSourceReaderImpl::ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
-                                           bool inReaderFlag) {
-    float** channels = nullptr;
-    if (mSourceIndex < mPrefetchStream->GetNumSources())
-        mPrefetchStream->GetAudioData(mSourceIndex, inPosition, inCount, &channels);
-    if (channels)
-        CopyChannels(inReaderFlag ? channels : channels + mChannelCount, outChannels, inCount);
-    else
-        SilenceUtils::FillBuffersWithNoise(outChannels, mChannelCount, inCount, 0, false);
-}
-
-void AudioSourceReaderImpl::CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const {
     for (std::uint32_t c = 0; c < mChannelCount && inCount > 0; ++c)
-        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), inChannels[c], outChannels[c]);
+        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), signal.samples.GetBuffersAsFloats()[c],
+                                     outChannels[c]);
+    return inCount;
 }
 
 void AudioSourceReaderImpl::ReadDocument(std::int64_t inPosition, std::int64_t inCount) {

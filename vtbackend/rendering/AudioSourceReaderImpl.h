@@ -26,7 +26,6 @@ public:
     using Ptr = boost::intrusive_ptr<AudioSourceReaderImpl>;
 
     explicit AudioSourceReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument);
-    ~AudioSourceReaderImpl() override;
 
     /// Not owned: it outlives the reader's last block.
     void SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream);
@@ -44,8 +43,6 @@ private:
         bool isTaken = true;  ///< to be read anew: the document may have changed since
     };
 
-    void ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag);
-    void CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const;
     void ReadDocument(std::int64_t inPosition, std::int64_t inCount);
 
     const boost::intrusive_ptr<AudioSourceSequence> mDocument;

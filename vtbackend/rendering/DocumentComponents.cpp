@@ -62,8 +62,6 @@ DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const Re
         });
 }
 
-DocumentComponents::~DocumentComponents() = default;
-
 bool DocumentComponents::IsEmpty() const {
     return input.empty() && !spectralMute && !fade;
 }

@@ -29,7 +29,6 @@ public:
     /// document's; null for none.
     DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext,
                        const ComponentPtr& inMainComponent);
-    ~DocumentComponents() override;
 
     bool IsEmpty() const;  ///< the document sounds as its samples are
 

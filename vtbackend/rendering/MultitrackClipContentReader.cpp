@@ -15,8 +15,6 @@ MultitrackClipContentReader::MultitrackClipContentReader(boost::intrusive_ptr<ze
                                                          boost::intrusive_ptr<AudioClip> inClip)
     : mStream(std::move(inStream)), mClip(std::move(inClip)) {}
 
-MultitrackClipContentReader::~MultitrackClipContentReader() = default;
-
 void MultitrackClipContentReader::Invalidate() {
     if (mStream) mStream->ResetPrefetch(0, mClip->GetPrefetchSourceID());
 }

@@ -24,7 +24,6 @@ public:
     /// The stream is null offline.
     MultitrackClipContentReader(boost::intrusive_ptr<zedevirav::AudioPlaybackStream> inStream,
                                 boost::intrusive_ptr<AudioClip> inClip);
-    ~MultitrackClipContentReader() override;
 
     /// The clip has moved: what was read ahead is read anew.
     void Invalidate() override;

@@ -12,8 +12,6 @@ MultitrackTrackContentReader::MultitrackTrackContentReader(
     boost::intrusive_ptr<zedevirav::AudioPlaybackStream> inStream, boost::intrusive_ptr<AudioClipTrack> inTrack)
     : mStream(std::move(inStream)), mTrack(std::move(inTrack)) {}
 
-MultitrackTrackContentReader::~MultitrackTrackContentReader() = default;
-
 void MultitrackTrackContentReader::SetInitialDelay(std::int64_t inSamples) {
     mTrack->SetInitialDelay(inSamples);
 }

@@ -21,7 +21,6 @@ public:
     /// The stream is null offline.
     MultitrackTrackContentReader(boost::intrusive_ptr<zedevirav::AudioPlaybackStream> inStream,
                                  boost::intrusive_ptr<AudioClipTrack> inTrack);
-    ~MultitrackTrackContentReader() override;
 
     void SetInitialDelay(std::int64_t inSamples) override;
     std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,

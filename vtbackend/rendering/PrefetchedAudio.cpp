@@ -7,12 +7,13 @@
 namespace vtb {
 
 void ReadPrefetchedAudio(zedevirav::AudioPlaybackStream& ioStream, std::int32_t inSourceID, std::int64_t inPosition,
-                         std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount) {
+                         std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount,
+                         std::size_t inFirstChannel) {
     float** data = nullptr;
     ioStream.GetAudioData(inSourceID, inPosition, inCount, &data);
     if (!data) return SilenceUtils::FillBuffersWithNoise(outChannels, inChannelCount, inCount, 0, false);
     for (std::size_t c = 0; c < inChannelCount; ++c)
-        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), data[c], outChannels[c]);
+        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), data[inFirstChannel + c], outChannels[c]);
 }
 
 }  // namespace vtb

@@ -60,7 +60,6 @@ public:
     virtual void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) = 0;
     virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
     virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
-    virtual void Restart() = 0;
     /// What is written from now on is heard so many times as fast: 0.5 an octave lower, over twice the time.
     virtual void SetSpeed(double inSpeed) = 0;
     /// How much must still be written before the device has so many samples.

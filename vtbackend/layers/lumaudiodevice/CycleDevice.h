@@ -40,8 +40,6 @@ public:
     bool IsResampling() const override { return mResamples; }
     bool IsChannelWritten(std::uint32_t inChannel) const override { return mWritten[inChannel]; }
     void SetChannelWritten(std::uint32_t inChannel) override { mWritten[inChannel] = true; }
-    // What one writer has left is for the next one to add to, and regions always start at the write position.
-    void Restart() override {}
     std::uint64_t GetPosition() const override { return mPosition; }
 
 protected:

@@ -105,8 +105,6 @@ boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreatePostMessageOnRe
 AudioPlaybackStream::RecordMessage::RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream)
     : mStream(std::move(inStream)), mRecording(mStream->mRecording) {}
 
-AudioPlaybackStream::RecordMessage::~RecordMessage() = default;
-
 /// The stream hears of it in a turn of the main loop of its own: a listener who opens a dialog then, or throws, doesn't
 /// keep the message from coming round again.
 RealtimeMessage::Result AudioPlaybackStream::RecordMessage::ExecuteOnControlThread() {

@@ -30,8 +30,7 @@ class PrefetchSource {
 public:
     using ReadySignal = boost::signals2::signal<void(PrefetchSource*)>;
     using AbortSignal = boost::signals2::signal<void(PrefetchSource*, int)>;
-    PrefetchSource();
-    virtual ~PrefetchSource();
+    virtual ~PrefetchSource() = default;
     virtual void SetStartTime(std::int64_t inTime) { mStartTime = inTime; }
     virtual void SetActualStartTime(std::int64_t inTime) { mActualStartTime = inTime; }
     virtual void SetStartFrame(std::int64_t inFrame) { mStartFrame = inFrame; }
@@ -203,9 +202,9 @@ public:
     /// Where on the timeline the media lies; everywhere at first. Only near it anything is asked of the source. Before
     /// a stream reads from it, which then has to know.
     void SetSpan(std::int64_t inStart, std::int64_t inEnd);
-    void RecycleAllBuffers(bool inReset);
+    void RecycleAllBuffers(bool) { Flush(); }
     void Flush();
-    void Clear();
+    void Clear() { Flush(); }
     bool HasPlayListRegions() const;
     const PlayListData& GetPlayListData() const;
 

@@ -30,15 +30,7 @@ void StreamPrefetchQueue<T>::SetSpan(std::int64_t inStart, std::int64_t inEnd) {
     mReader->SetSpan(inStart, inEnd);
 }
 template <class T>
-void StreamPrefetchQueue<T>::RecycleAllBuffers(bool) {
-    mReader->Renew();
-}
-template <class T>
 void StreamPrefetchQueue<T>::Flush() {
-    mReader->Renew();
-}
-template <class T>
-void StreamPrefetchQueue<T>::Clear() {
     mReader->Renew();
 }
 template <class T>

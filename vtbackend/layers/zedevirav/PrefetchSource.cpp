@@ -18,11 +18,6 @@ double SecondsSince(std::uint64_t inStamp) {
 
 }  // namespace
 
-template <class T>
-PrefetchSource<T>::PrefetchSource() = default;
-template <class T>
-PrefetchSource<T>::~PrefetchSource() = default;
-
 // ---- Range, loop and speed
 
 template <class T>

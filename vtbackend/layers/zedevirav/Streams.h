@@ -281,7 +281,6 @@ public:
     class RecordMessage : public RealtimeMessage {
     public:
         explicit RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream);
-        ~RecordMessage() override;
         Result ExecuteOnControlThread() override;
 
     private:
