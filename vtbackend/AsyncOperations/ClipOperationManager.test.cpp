@@ -160,16 +160,18 @@ TEST_F(ClipOperationManagerThreads, GoesOnInEachClipOfAnOperation) {
     EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
 }
 
-TEST_F(ClipOperationManagerThreads, GoesOnWhateverItsListenersThrow) {
+TEST_F(ClipOperationManagerThreads, TellsEachListenerWhateverAnotherThrows) {
+    int told = 0;
     const auto fail = [](const auto&, const auto&) { throw std::runtime_error("no window"); };
+    const auto count = [&](const auto&, const auto&) { ++told; };
     mManager->ConnectToOperationStartedSignal(fail);
+    mManager->ConnectToOperationStartedSignal(count);
     mManager->ConnectToOperationFinishedSignal(fail);
-    const auto first = Queue(mClip, u'A'), second = Queue(mClip, u'B');
-    AwaitRunning(first);
-    AwaitEnd(first);
-    AwaitRunning(second);
-    AwaitEnd(second);
-    mMainLoop.PumpUntil([&] { return mFinished == "AB"; });
+    mManager->ConnectToOperationFinishedSignal(count);
+    const auto operation = Queue(mClip, u'A');
+    AwaitRunning(operation);
+    AwaitEnd(operation);
+    EXPECT_EQ(told, 2);
 }
 
 TEST_F(ClipOperationManagerThreads, GoesOnAfterAnAbort) {
