@@ -55,7 +55,8 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
 /// wherever it has moved. What cannot be read is left to the next run.
 void AudioSourceSequence::CalcPeakData(bool inNotify) {
     const auto isStopped = [&] {
-        return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mOverviewScan.IsLate());
+        return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled(*this) ||
+               (!inNotify && mOverviewScan.IsLate());
     };
     std::vector<float> buffer(kScanBlock);
     PeakScans scans;
@@ -110,7 +111,7 @@ void AudioSourceSequence::OutdatePeaks(std::int64_t inStart, std::int64_t inLeng
 void AudioSourceSequence::ScanEditedPeaks() {
     if (mOverviewScan.IsStopped() || HasWholeOverview()) return;
     mOverviewScan.Announce();
-    const bool isHeeded = mOverviewScan.IsRunning() && !pk::PeakThreadQueue::IsCancelled();
+    const bool isHeeded = mOverviewScan.IsRunning() && !pk::PeakThreadQueue::IsCancelled(*this);
     if (isHeeded || pk::PeakThreadQueue::IsPending(this)) return;
     try {
         pk::PeakThreadQueue::Queue(this, true);

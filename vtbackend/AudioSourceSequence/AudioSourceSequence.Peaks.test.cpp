@@ -425,6 +425,21 @@ TEST(PeakScanThreads, IsOverWhenItWasGivenUpBeforeAnybodyHeardOfIt) {
     }
 }
 
+TEST(PeakScanThreads, AClosedDocumentIsScannedNoFurther) {
+    test::DocumentStore store;
+    {
+        const auto closed = test::MakeDocument({Samples(1)});
+        closed->AddSilence(0, std::int64_t{1} << 50, false);  // would take for ever
+        bool isStarted = false;
+        closed->ConnectPeakGenerationStarted([&](AudioSequence::Ptr) { isStarted = true; });
+        closed->TryRescanPeak(true);
+        store.PumpUntil([&] { return isStarted; });
+    }
+    const auto next = test::MakeDocument({test::MakeNoise(1000)});
+    next->TryRescanPeak(true);
+    store.PumpUntil([&] { return !next->IsGeneratingPeaks(); });
+}
+
 TEST(PeakScanThreads, ADocumentGoesWhileItIsScanned) {
     test::DocumentStore store;
     const auto file = test::MakeAudioFile({test::MakeNoise(300000)});

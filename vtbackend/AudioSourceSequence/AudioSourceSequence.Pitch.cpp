@@ -80,7 +80,9 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     const unsigned blockSize = engine.GetBlockSize();
     if (blockSize == 0) return;
 
-    const auto isStopped = [&] { return mPitchScanStops != inStopCount || pitch::PitchThreadQueue::IsCancelled(); };
+    const auto isStopped = [&] {
+        return mPitchScanStops != inStopCount || pitch::PitchThreadQueue::IsCancelled(*this);
+    };
     const std::int64_t blocks = (duration + blockSize - 1) / blockSize;
     bool isRead = true;
     for (std::int64_t position = 0, left = blocks * blockSize; left > 0 && isRead && !isStopped();) {

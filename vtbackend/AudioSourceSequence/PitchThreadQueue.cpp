@@ -15,8 +15,8 @@ public:
 
 private:
     Job GetJob(const Entry& inEntry) override {
-        return [document = inEntry.document, stops = inEntry.document->CountPitchScanStops()] {
-            AudioSourceSequence::ScanPitchProfile(document, stops);
+        return [stops = inEntry.document->CountPitchScanStops()](const Document& inDocument) {
+            AudioSourceSequence::ScanPitchProfile(inDocument, stops);
         };
     }
     void Forget(AudioSourceSequence&) override {}  // whoever reads the curve asks again
@@ -57,8 +57,8 @@ void CancelAll() {
     GetScans().CancelAll(kFollowed);
 }
 
-bool IsCancelled() {
-    return GetScans().IsCancelled();
+bool IsCancelled(const AudioSourceSequence& inDocument) {
+    return GetScans().IsCancelled(inDocument);
 }
 
 }  // namespace vtb::pitch::PitchThreadQueue

@@ -17,6 +17,6 @@ void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 void Leave(const AudioSourceSequence* inDocument);  // the line; also from its destructor
 /// Drops the documents in line and stops the running scan.
 void CancelAll();
-bool IsCancelled();  // for the scan that runs, which asks between blocks
+bool IsCancelled(const AudioSourceSequence& inDocument);  // for the scan that runs, which asks between blocks
 
 }  // namespace vtb::pitch::PitchThreadQueue

@@ -37,7 +37,7 @@ void ScanQueue::Terminate() {
         for (const Waiting& waiting : mPending) dropped.push_back(waiting.Hold());
         mPending.clear();
         // A scan that the executor has thrown away did not end itself.
-        if (mRunning.document) dropped.push_back(std::exchange(mRunning, {}));
+        if (const auto running = std::exchange(mRunning, nullptr)) dropped.push_back(*running);
         mIsCancelled = false;
     }
     ForgetAll(dropped);
@@ -58,12 +58,15 @@ void ScanQueue::Queue(Entry inEntry) {
 }
 
 void ScanQueue::StartNext() {
+    std::shared_ptr<const Entry> next;  // outlives the lock
     const vidavad::threads::ScLock lock(mMutex);
-    while (mExecutor && !mRunning.document && !mPending.empty()) {
-        mRunning = mPending.front().Hold();
+    while (mExecutor && !mRunning && !mPending.empty()) {
+        next = std::make_shared<const Entry>(mPending.front().Hold());
+        if (next->document) {  // otherwise it is just ending
+            mExecutor->CallAsynchronously([this, next, job = GetJob(*next)] { Run(*next, job); });
+            mRunning = next;
+        }
         mPending.pop_front();
-        if (!mRunning.document) continue;  // it is just ending
-        mExecutor->CallAsynchronously([this, entry = mRunning, job = GetJob(mRunning)] { Run(entry, job); });
     }
 }
 
@@ -74,16 +77,17 @@ void ScanQueue::Run(const Entry& inEntry, const Job& inJob) {
         ~End() { queue.EndRun(); }
     };
     const End end{*this};
-    if (mIsCancelled) return ForgetUnlessPending(inEntry);
+    if (IsCancelled(*inEntry.document)) return ForgetUnlessPending(inEntry);
     using Until = afs::Patience::Until;
     const afs::Patience patience(inEntry.waitsForDrive ? Until::kTheEnd : Until::kSilence);
     try {
-        inJob();
+        inJob(inEntry.document);
     } catch (...) {
         ForgetUnlessPending(inEntry);
         throw;  // the executor reports it
     }
-    if (const afs::Drive::Ptr& sleeper = patience.GetSleeper(); sleeper && !inEntry.waitsForDrive)
+    if (const afs::Drive::Ptr& sleeper = patience.GetSleeper();
+        sleeper && !inEntry.waitsForDrive && inEntry.document->IsShared())
         sleeper->PostWhenAwake([this, again = Entry{inEntry.document, inEntry.isFollowed, true}] { Queue(again); });
 }
 
@@ -91,8 +95,13 @@ void ScanQueue::ForgetUnlessPending(const Entry& inEntry) {
     if (!IsPending(inEntry.document.get())) Forget(*inEntry.document);
 }
 
+bool ScanQueue::IsCancelled(const AudioSourceSequence& inDocument) {
+    const vidavad::threads::ScLock lock(mMutex);
+    return mIsCancelled || (mRunning && mRunning->document == &inDocument && !inDocument.IsShared());
+}
+
 void ScanQueue::EndRun() {
-    Entry ended;
+    std::shared_ptr<const Entry> ended;
     {
         const vidavad::threads::ScLock lock(mMutex);
         std::swap(ended, mRunning);
@@ -134,7 +143,7 @@ void ScanQueue::CancelAll(bool inFollowed) {
             if (inWaiting.isFollowed == inFollowed) dropped.push_back(inWaiting.Hold());
             return inWaiting.isFollowed == inFollowed;
         });
-        if (mRunning.document && mRunning.isFollowed == inFollowed) mIsCancelled = true;
+        if (mRunning && mRunning->isFollowed == inFollowed) mIsCancelled = true;
     }
     ForgetAll(dropped);
 }
@@ -146,9 +155,10 @@ void ScanQueue::WritePage(vidavad::UTF16StringStream& ioPage) {
     ioPage << "Thread Count:  " << threadCount << "\r\n"
            << "Terminated:  " << (mExecutor->IsTerminated() ? "True" : "False") << "\r\n"
            << "Running Operation:\r\n";
-    if (const Document& document = mRunning.document) {
-        ioPage << "\t" << document->GetName() << "\tProgress:  " << GetProgress(*document)
-               << "%\tRemaining:  " << GetSecondsLeft(*document) << "s\r\n";
+    if (mRunning) {
+        const AudioSourceSequence& document = *mRunning->document;
+        ioPage << "\t" << document.GetName() << "\tProgress:  " << GetProgress(document)
+               << "%\tRemaining:  " << GetSecondsLeft(document) << "s\r\n";
     }
     ioPage << "Pending Operations:  " << std::uint64_t{mPending.size()} << "\r\n";
     std::uint32_t number = mFirstNumber;

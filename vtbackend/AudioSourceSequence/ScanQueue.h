@@ -6,8 +6,8 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <memory>
 
@@ -20,8 +20,8 @@ namespace vtb {
 /// Then it does wait, for what still takes long is damaged, and would never come otherwise.
 ///
 /// Any thread may call it. The documents in line are held by nobody here: one that was closed leaves the line, and so
-/// holds up no other, nor its file. The lock is not held while a scan runs, nor while a document is let go, which may
-/// be its end.
+/// holds up no other, nor its file. The one that is scanned is held once: when nobody else has it any more, its scan is
+/// cancelled. The lock is not held while a scan runs, nor while a document is let go, which may be its end.
 class ScanQueue {
 public:
     using Document = boost::intrusive_ptr<AudioSourceSequence>;
@@ -46,10 +46,10 @@ public:
     /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
     void CancelAll(bool inFollowed);
     /// For the scan that runs, which asks between blocks.
-    bool IsCancelled() const { return mIsCancelled; }
+    bool IsCancelled(const AudioSourceSequence& inDocument);
 
 protected:
-    using Job = vidavad::threads::Function;
+    using Job = std::function<void(const Document&)>;
 
     /// The page lists the documents in line from inFirstNumber up to the number of threads.
     ScanQueue(const char* inPageName, std::uint32_t inFirstNumber)
@@ -83,12 +83,12 @@ private:
 
     const char* const mPageName;
     const std::uint32_t mFirstNumber;
-    std::atomic<bool> mIsCancelled{false};  // the running scan; written with the lock held
 
     vidavad::threads::CheckedMutex mMutex;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor VT_GUARDED_BY(mMutex);  // one thread
     std::list<Waiting> mPending VT_GUARDED_BY(mMutex);                                 // a document at most once
-    Entry mRunning VT_GUARDED_BY(mMutex);
+    std::shared_ptr<const Entry> mRunning VT_GUARDED_BY(mMutex);
+    bool mIsCancelled VT_GUARDED_BY(mMutex) = false;  // the running scan
 };
 
 }  // namespace vtb

@@ -13,7 +13,9 @@ public:
 
 private:
     Job GetJob(const Entry& inEntry) override {
-        return [entry = inEntry] { AudioSourceSequence::GeneratePeakData(entry.document, 0, 0, entry.isFollowed); };
+        return [isFollowed = inEntry.isFollowed](const Document& inDocument) {
+            AudioSourceSequence::GeneratePeakData(inDocument, 0, 0, isFollowed);
+        };
     }
     void Forget(AudioSourceSequence& ioDocument) override { ioDocument.ForgetPeakRequests(); }
     unsigned GetProgress(const AudioSourceSequence& inDocument) const override { return inDocument.GetPeakProgress(); }
@@ -59,8 +61,8 @@ void CancelAllRescan() {
     GetScans().CancelAll(true);
 }
 
-bool IsCancelled() {
-    return GetScans().IsCancelled();
+bool IsCancelled(const AudioSourceSequence& inDocument) {
+    return GetScans().IsCancelled(inDocument);
 }
 
 }  // namespace vtb::pk::PeakThreadQueue

@@ -18,6 +18,6 @@ void Leave(const AudioSourceSequence* inDocument);      // the line; also from i
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 /// Drops the notified scans that have not begun and stops the one that runs.
 void CancelAllRescan();
-bool IsCancelled();  // for the scan that runs, which asks between blocks
+bool IsCancelled(const AudioSourceSequence& inDocument);  // for the scan that runs, which asks between blocks
 
 }  // namespace vtb::pk::PeakThreadQueue

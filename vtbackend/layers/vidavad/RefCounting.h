@@ -34,6 +34,8 @@ public:
         if (mCount.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
     }
     bool TryAddRef() const;  // false once the count is 0; for lists of plain pointers
+    bool IsShared() const { return mCount > 1; }
+
 private:
     mutable std::atomic<std::int32_t> mCount{0};
 };
