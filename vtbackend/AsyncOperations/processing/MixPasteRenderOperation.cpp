@@ -264,6 +264,7 @@ void MixPasteRenderOperation::DoProcess() {
     if (!MakePlan(plan)) return;
     if (mCopied->GetChannelCount() != channelCount)
         throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    RefuseOtherSampleRate(*mCopied, GetResult().GetFormat());
     const std::int64_t block =
         std::clamp<std::int64_t>(perf::GetProcessingBlockSize(), 1, std::max<std::int64_t>(plan.total, 1));
     Pasting pasting(*this, plan, block);

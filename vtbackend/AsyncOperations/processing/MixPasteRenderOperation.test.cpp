@@ -188,6 +188,8 @@ TEST_F(MixPaste, RefusesWhatItCannotPaste) {
     EXPECT_EQ(getStatus({}, nullptr), AsyncOperation::Failed);
     EXPECT_EQ(getStatus({}, stereo), AsyncOperation::Failed);
     EXPECT_EQ(getStatus({.mode = 4}, mCopied), AsyncOperation::Completed);  // writes nothing
+    mCopied->SetSampleRate(kRate / 2);  // it would be heard an octave higher
+    EXPECT_EQ(getStatus({}, mCopied), AsyncOperation::Failed);
 }
 
 }  // namespace
