@@ -57,20 +57,16 @@ void AudioFileCache::Close() {
     for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing)) block->Forget();
 }
 
-boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::uint32_t inBlockNumber,
-                                                                          std::uint32_t inSourceIndex, bool inNoLoad,
+boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(const AudioPlace& inPlace, bool inNoLoad,
                                                                           bool inWriteThrough, bool inForWrite,
                                                                           bool inHighPriority) {
-    // Made first: without memory for it, nobody would end the use of the block, and others would wait for its bytes.
-    boost::intrusive_ptr<CacheBlockAccessor> accessor(
-        new CacheBlockAccessor(inWriteThrough ? WriteThroughAndEndUse : EndUse));
-    accessor->Take(GetBlock(inBlockNumber, inSourceIndex, inNoLoad, inForWrite, inHighPriority));
-    if (!accessor->GetBlock()) return {};
+    const BlockPtr block = GetBlock(inPlace, inNoLoad, inForWrite, inHighPriority);
+    if (!block) return {};
     if (inForWrite && inHighPriority) {
         const Lock lock(mMutex);
-        mLastRecorded.emplace(accessor->GetBlock());
+        mLastRecorded.emplace(block);
     }
-    return accessor;
+    return new CacheBlockAccessor(block, inWriteThrough ? WriteThroughAndEndUse : EndUse);
 }
 
 void AudioFileCache::EndRecording() {
@@ -78,14 +74,13 @@ void AudioFileCache::EndRecording() {
     mLastRecorded.reset();
 }
 
-BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
-                                  bool inForWrite, bool inHighPriority) {
+BlockPtr AudioFileCache::GetBlock(const AudioPlace& inPlace, bool inNoLoad, bool inForWrite, bool inHighPriority) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::GetBlock");
     if (mReleasePasses != 0) mReleasePasses = 0;
     for (;;) {
         bool isNew = false;
-        BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
-        if (!block) block = AddAndUse(inBlockNumber, inSourceIndex, inForWrite, inHighPriority, isNew);
+        BlockPtr block = FindAndUse(inPlace);
+        if (!block) block = AddAndUse(inPlace, inForWrite, inHighPriority, isNew);
         if (!block) return {};
         if (isNew && !inNoLoad && inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
         if (isNew && inNoLoad) return block;
@@ -97,12 +92,12 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
     }
 }
 
-void AudioFileCache::AskForBlocks(const std::vector<Place>& inPlaces) {
+void AudioFileCache::AskForBlocks(const std::vector<AudioPlace>& inPlaces) {
     Uses missing;
-    for (const auto& [number, source] : inPlaces) {
+    for (const AudioPlace& place : inPlaces) {
         bool isNew = false;
-        BlockPtr block = FindAndUse(number, source);
-        if (!block) block = AddAndUse(number, source, false, false, isNew);
+        BlockPtr block = FindAndUse(place);
+        if (!block) block = AddAndUse(place, false, false, isNew);
         if (isNew) missing.emplace_back(block);
         if (block) block->EndUse();
     }
@@ -113,31 +108,30 @@ void AudioFileCache::AskForBlocks(const std::vector<Place>& inPlaces) {
     });
 }
 
-bool AudioFileCache::HasBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+bool AudioFileCache::HasBlock(const AudioPlace& inPlace) const {
     const vidavad::threads::ScSharedLock lock(mMutex);
-    return FindBlock(inBlockNumber, inSourceIndex) != nullptr;
+    return FindBlock(inPlace) != nullptr;
 }
 
-BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+BlockPtr AudioFileCache::FindAndUse(const AudioPlace& inPlace) const {
     const vidavad::threads::ScSharedLock lock(mMutex);
-    BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    BlockPtr block = FindBlock(inPlace);
     if (block) block->BeginUse();
     return block;
 }
 
 /// A new block is the caller's to fill. Somebody may have brought it in while we waited for memory.
-BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inForWrite,
-                                   bool inHighPriority, bool& outIsNew) {
+BlockPtr AudioFileCache::AddAndUse(const AudioPlace& inPlace, bool inForWrite, bool inHighPriority, bool& outIsNew) {
     Entry entry = TakeMemory(inForWrite, inHighPriority);
     const Lock lock(mMutex);
-    BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    BlockPtr block = FindBlock(inPlace);
     if (!block) {
-        auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
+        auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inPlace.source) : nullptr;
         if (!entry || !source || (source->GetFlags() & kSource_Closed) != 0) return {};
         // One more thread of the drive would hang in it.
         if (!inForWrite && source->GetDrive()->HasLostPatience(source->GetReads())) return {};
         block = entry->GetBlock();
-        block->Assign(std::move(source), inBlockNumber, inSourceIndex);
+        block->Assign(std::move(source), inPlace);
         (inForWrite ? mWriteEntries : mReadEntries).push_back(std::move(entry));
         outIsNew = true;
     }
@@ -165,10 +159,10 @@ AudioFileCache::Entry AudioFileCache::TakeMemory(bool inForWrite, bool inHighPri
     return CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
 }
 
-BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+BlockPtr AudioFileCache::FindBlock(const AudioPlace& inPlace) const {
     for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
         for (const Entry& entry : *entries)
-            if ((*entry)->IsBlock(inBlockNumber, inSourceIndex)) return entry->GetBlock();
+            if ((*entry)->Holds(inPlace)) return entry->GetBlock();
     }
     return {};
 }
@@ -207,10 +201,7 @@ AudioFileCache::Uses AudioFileCache::CollectDirty(Keep inKeep, const Drive* inOn
     for (const Entry& entry : mReadEntries)
         if ((*entry)->IsDirty()) collect(entry);
     // In the order of the file: a source fills the gap before a block that lies past its end.
-    std::sort(blocks.begin(), blocks.end(), [](const CacheBlock::Use& l, const CacheBlock::Use& r) {
-        return std::pair(l->GetSourceIndex(), l->GetBlockNumber()) <
-               std::pair(r->GetSourceIndex(), r->GetBlockNumber());
-    });
+    std::ranges::sort(blocks, {}, [](const CacheBlock::Use& inBlock) { return inBlock->GetPlace(); });
     return blocks;
 }
 
@@ -245,12 +236,12 @@ bool AudioFileCache::FlushDirtyBlocks() {
 
 void AudioFileCache::FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
     for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive))
-        if (!block->WriteBlockToDisk()) ioUnwritten.blocks.emplace(block->GetSourceIndex(), block->GetBlockNumber());
+        if (!block->WriteBlockToDisk()) ioUnwritten.blocks.insert(block->GetPlace());
 }
 
 void AudioFileCache::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
     for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive))
-        ioUnwritten.blocks.emplace(block->GetSourceIndex(), block->GetBlockNumber());
+        ioUnwritten.blocks.insert(block->GetPlace());
 }
 
 void AudioFileCache::Service(std::set<Drive::Ptr>& ioDrives) {
@@ -276,10 +267,9 @@ void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::ReleaseSomeBlocks");
     if (IsEmptyOrInUse()) return;
     ++mReleasePasses;
-    if (inAggressively)
-        WriteAndDropAll();
-    else
-        TrimLists();
+    if (!inAggressively) return TrimLists();
+    ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
+    ReleaseAllBlocks(false);
 }
 
 bool AudioFileCache::IsEmptyOrInUse() const {
@@ -301,12 +291,6 @@ void AudioFileCache::TrimLists() {
     Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : isIdle ? 0 : 1);
 }
 
-void AudioFileCache::WriteAndDropAll() {
-    ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
-    FlushDirtyBlocks();
-    DropBlocks(false);
-}
-
 /// Keeps the newest, and of the others those that are still needed.
 void AudioFileCache::Trim(Entries& ioEntries, std::size_t inKeep) {
     if (ioEntries.size() <= inKeep) return;
@@ -315,13 +299,9 @@ void AudioFileCache::Trim(Entries& ioEntries, std::size_t inKeep) {
                     firstKept);
 }
 
+/// With force also those that could not be written.
 void AudioFileCache::ReleaseAllBlocks(bool inForce) {
     FlushDirtyBlocks();
-    DropBlocks(inForce);
-}
-
-/// With force also those that could not be written.
-void AudioFileCache::DropBlocks(bool inForce) {
     const Lock lock(mMutex);
     for (Entries* entries : {&mReadEntries, &mWriteEntries})
         std::erase_if(*entries, [inForce](const Entry& inEntry) { return inForce || IsIdleAndClean(**inEntry); });
@@ -341,7 +321,7 @@ void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Dri
     AudioCopies copies;
     std::vector<BlockIndex> storage;
     for (const AudioPlace& place : inPlaces) {
-        const BlockPtr block = FindAndUse(place.second, place.first);
+        const BlockPtr block = FindAndUse(place);
         std::vector<unsigned char> bytes(block && block->IsDirty() ? block->GetSize() : 0);
         if (!bytes.empty()) block->ReadData(bytes.data(), 0, block->GetSize());
         if (block) block->EndUse();
@@ -358,8 +338,7 @@ void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Dri
         const auto write = [source, number = record.sourceBlock, bytes = std::move(bytes)] {
             return source->WriteBlock(number, bytes.data()) > 0;
         };
-        if (source->GetDrive()->Ask(Drive::kWriting, false, write))
-            copies[place] = {record.sourceIndex, record.sourceBlock};
+        if (source->GetDrive()->Ask(Drive::kWriting, false, write)) copies[place] = record.GetPlace();
     }
     mSystem->mSerializer->AddCopies(copies);
     ioDrive.Post(Drive::kClosing, [system = mSystem, copies, storage] {
@@ -368,20 +347,20 @@ void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Dri
     });
 }
 
-bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+bool AudioFileCache::IsDirty(const AudioPlace& inPlace) const {
     const Lock lock(mMutex);
-    const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    const BlockPtr block = FindBlock(inPlace);
     return block && block->IsDirty();
 }
 
-bool AudioFileCache::HasFailedWrite(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+bool AudioFileCache::HasFailedWrite(const AudioPlace& inPlace) const {
     const Lock lock(mMutex);
-    const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    const BlockPtr block = FindBlock(inPlace);
     return block && block->HasFailedWrite() && block->IsDirty();
 }
 
-void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
-    const BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
+void AudioFileCache::MarkClean(const AudioPlace& inPlace) {
+    const BlockPtr block = FindAndUse(inPlace);
     if (!block) return;
     block->Forget();
     block->EndUse();

@@ -33,19 +33,16 @@ public:
 
     /// Null when no memory could be had or the source did not deliver. inNoLoad: the caller overwrites the whole block.
     /// inWriteThrough: releasing the accessor writes the block. inHighPriority: never wait for the disk.
-    boost::intrusive_ptr<CacheBlockAccessor> GetBlockAccessor(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
-                                                              bool inNoLoad, bool inWriteThrough, bool inForWrite,
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockAccessor(const AudioPlace& inPlace, bool inNoLoad,
+                                                              bool inWriteThrough, bool inForWrite,
                                                               bool inHighPriority);
-    boost::intrusive_ptr<CacheBlock> GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
-                                              bool inForWrite, bool inHighPriority);
+    boost::intrusive_ptr<CacheBlock> GetBlock(const AudioPlace& inPlace, bool inNoLoad, bool inForWrite,
+                                              bool inHighPriority);
 
-    struct Place {
-        std::uint32_t blockNumber, sourceIndex;
-    };
     /// For a thread that asks the drives instead of calling them, which costs a change of threads each time: blocks
     /// that it is about to read come all at once.
-    void AskForBlocks(const std::vector<Place>& inPlaces);
-    bool HasBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;  // or it is on its way
+    void AskForBlocks(const std::vector<AudioPlace>& inPlaces);
+    bool HasBlock(const AudioPlace& inPlace) const;  // or it is on its way
 
     /// A recording goes on in its last block, and must not wait until that is read back: it stays until the recording
     /// says that it is over.
@@ -71,10 +68,10 @@ public:
     void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     void FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     bool IsDirty() const { return !CollectDirty(Keep::kNothing).empty(); }
-    bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
-    bool HasFailedWrite(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    bool IsDirty(const AudioPlace& inPlace) const;
+    bool HasFailedWrite(const AudioPlace& inPlace) const;
     /// The bytes of a block live elsewhere now: its copy here need not be written.
-    void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
+    void MarkClean(const AudioPlace& inPlace);
 
 private:
     using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
@@ -83,12 +80,11 @@ private:
     using Uses = std::vector<CacheBlock::Use>;
     enum class Keep { kNothing, kRecent, kRecentAndUsed };
 
-    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const
-        VT_REQUIRES_SHARED(mMutex);
+    boost::intrusive_ptr<CacheBlock> FindBlock(const AudioPlace& inPlace) const VT_REQUIRES_SHARED(mMutex);
     void AskForWriteBack() const VT_REQUIRES(mMutex);
-    boost::intrusive_ptr<CacheBlock> FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
-    boost::intrusive_ptr<CacheBlock> AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
-                                               bool inForWrite, bool inHighPriority, bool& outIsNew);
+    boost::intrusive_ptr<CacheBlock> FindAndUse(const AudioPlace& inPlace) const;
+    boost::intrusive_ptr<CacheBlock> AddAndUse(const AudioPlace& inPlace, bool inForWrite, bool inHighPriority,
+                                               bool& outIsNew);
     Entry TakeMemory(bool inForWrite, bool inHighPriority);
     Entry TakeIdleOldest(Entries& ioEntries) const VT_REQUIRES(mMutex);
     Uses CollectDirty(Keep inKeep, const Drive* inOnly = nullptr) const;
@@ -98,8 +94,6 @@ private:
     bool IsEmptyOrInUse() const;
     void TrimLists();
     static void Trim(Entries& ioEntries, std::size_t inKeep);
-    void WriteAndDropAll();
-    void DropBlocks(bool inForce);
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
 

@@ -25,13 +25,13 @@ protected:
     Cache MakeCache() { return new AudioFileCache(AudioFileSystem::GetAudioFileSystem()); }
 
     static void Write(AudioFileCache& ioCache, std::uint32_t inBlock, unsigned char inValue, bool inThrough = false) {
-        const auto accessor = ioCache.GetBlockAccessor(inBlock, 0, true, inThrough, true, false);
+        const auto accessor = ioCache.GetBlockAccessor({0, inBlock}, true, inThrough, true, false);
         ASSERT_TRUE(accessor);
         (*accessor)->FillData(inValue, 0, (*accessor)->GetSize());
         if (!inThrough) (*accessor)->SetDirty(true);
     }
     static int Read(AudioFileCache& ioCache, std::uint32_t inBlock) {
-        const auto accessor = ioCache.GetBlockAccessor(inBlock, 0, false, false, false, false);
+        const auto accessor = ioCache.GetBlockAccessor({0, inBlock}, false, false, false, false);
         unsigned char value = 0;
         if (accessor) (*accessor)->ReadData(&value, 100, 1);
         return accessor ? value : -1;
@@ -57,7 +57,7 @@ TEST_F(AudioFileCacheTest, ABlockIsLoadedOnceAndNeverWhenItIsReplaced) {
     EXPECT_EQ(mManager.GetNumReads(), reads);
     EXPECT_TRUE(cache->FlushDirtyBlocks());
     cache->ReleaseAllBlocks(false);
-    cache->GetBlockAccessor(0, 0, false, false, true, false);  // a part of it will be written
+    cache->GetBlockAccessor({0, 0}, false, false, true, false);  // a part of it will be written
     EXPECT_EQ(Read(*cache, 0), 1);
     EXPECT_EQ(mManager.GetNumReads(), reads + 1);
     EXPECT_EQ(mManager.GetNumUnexpectedBlockReads(), unexpected + 1);
@@ -104,7 +104,7 @@ TEST_F(AudioFileCacheTest, TheCacheThreadGoesOnOnceThereIsMemoryAgain) {
 TEST_F(AudioFileCacheTest, AFlushAlsoWritesWhatSomebodyIsReading) {
     const auto cache = MakeCache();
     Write(*cache, 0, 7);
-    const auto reader = cache->GetBlockAccessor(0, 0, false, false, false, false);
+    const auto reader = cache->GetBlockAccessor({0, 0}, false, false, false, false);
     EXPECT_TRUE(cache->FlushDirtyBlocks());
     EXPECT_EQ(OnDisk(0), 7);
 }
@@ -130,7 +130,7 @@ TEST_F(AudioFileCacheTest, ABlockThatWasGivenUpIsNotMissingOnTheDisk) {
         EXPECT_FALSE(cache->FlushDirtyBlocks());
     }
     for (const bool isGivenUp : {false, true}) {
-        if (isGivenUp) cache->MarkClean(3, 0);
+        if (isGivenUp) cache->MarkClean({0, 3});
         UnwrittenAudio unwritten;
         cache->CollectDirty(*Drive::OfTempFolder(1), unwritten);
         EXPECT_EQ(unwritten.IsEmpty(), isGivenUp);
@@ -142,7 +142,7 @@ TEST_F(AudioFileCacheTest, ABlockThatCannotBeReadIsNotKept) {
     Write(*cache, 3, 8);
     cache->FlushDirtyBlocks();
     cache->ReleaseAllBlocks(false);
-    EXPECT_FALSE(cache->GetBlockAccessor(0, 6000, false, false, false, false));  // no such file
+    EXPECT_FALSE(cache->GetBlockAccessor({6000, 0}, false, false, false, false));  // no such file
     std::filesystem::path path =
         vidavad::filesupport::ToNativePath(AudioFileSystem::GetAudioFileSource(0)->GetFileName());
     std::filesystem::resize_file(path, 0);

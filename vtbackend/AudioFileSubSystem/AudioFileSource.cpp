@@ -59,7 +59,6 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
     if (inName.empty()) return false;
     if (inReader && !inReader->FollowName()) return false;  // after a crash only the name leads to it
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    // What takes memory comes first: an open file with nobody to close it can't be saved over.
     SourceFile source{inName, inReader ? inReader->GetOpener() : vidavad::UTF16String(), {}};
     OpenedFile file;
     const bool later = (inFlags & kSource_OpenLater) != 0;
@@ -92,7 +91,7 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
     }
     // Only in a file that is read byte for byte do we know where the audio lies.
     const bool isRaw = !inReader || dynamic_cast<const AudioTempFileReader*>(inReader.get());
-    const bool readOnly = (inFlags & kSource_ReadOnly) || !isRaw || (inReader && !(inFlags & kSource_Direct));
+    const bool readOnly = (inFlags & kSource_ReadOnly) || !isRaw || !(inFlags & kSource_Direct);
     if (!inReader) inReader = new AudioTempFileReader(inName);
     return {inReader, readOnly ? nullptr : OpenWriterIfAllowed(inName), readOnly};
 }
@@ -100,7 +99,7 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
 bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength, bool inExisting) {
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    SourceFile source{inName, {}, {}};  // first, as above
+    SourceFile source{inName, {}, {}};
     const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inName));
     boost::intrusive_ptr<FileWriter> writer;
     try {
@@ -483,11 +482,6 @@ void AudioFileSource::SetFile(SourceFile inFile) {
 Drive::Ptr AudioFileSource::GetDrive() const {
     std::lock_guard lock(mReferenceLock);
     return mDrive;
-}
-
-void AudioFileSource::SetReferencedBlocks(std::uint32_t inCount) {
-    std::lock_guard lock(mReferenceLock);
-    mReferencedBlocks = inCount;
 }
 
 void AudioFileSource::SetFirstFreeBlock(std::uint32_t inBlock) {

@@ -104,7 +104,7 @@ public:
     bool HasReader() const { return mHasReader; }
     bool HasWriter() const { return mHasWriter || mIsToCome; }
     std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
-    void SetReferencedBlocks(std::uint32_t inCount);
+    void SetReferencedBlocks(std::uint32_t inCount) { mReferencedBlocks = inCount; }
     void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
     std::int64_t GetTotalSize() const { return mTotalSize; }
     std::int64_t GetSizeOnDisk() const { return mTotalSize - mHoles; }

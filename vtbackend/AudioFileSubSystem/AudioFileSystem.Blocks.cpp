@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <chrono>
 #include <limits>
-#include <new>
 #include <utility>
 
 namespace vtb::afs {
@@ -104,14 +103,14 @@ VirtualAudioBlock* AudioFileSystem::GetBlockPtrFromIndexImpl(BlockIndex inBlock)
 }
 
 /// A record off the list of those without storage, recorded with its new place.
-BlockIndex AudioFileSystem::TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage) {
+BlockIndex AudioFileSystem::TakeEmptyBlock(std::uint32_t inFlags, const AudioPlace& inPlace) {
     const BlockIndex index = GetFreeListFrontBlockIndex();
     if (index == kNoBlock) return kNoBlock;
     VirtualAudioBlock& block = mBlockTable.At(index);
     mEmptyListHead = block.next;
     block.byteCount = 0;
-    block.sourceBlock = inStorage.sourceBlock;
-    block.sourceIndex = inStorage.sourceIndex;
+    block.sourceBlock = inPlace.block;
+    block.sourceIndex = inPlace.source;
     block.flags = inFlags;
     block.next = kNoBlock;
     RecordListHeads();
@@ -187,18 +186,12 @@ BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives in
     return kNoBlock;
 }
 
+/// First a position that is free already, then the next one of a temporary file with room.
 BlockIndex AudioFileSystem::TakeBlockOnDrive(std::uint32_t inDrive) {
     if (const BlockIndex block = TakeValidBlock(inDrive)) return block;
-    Storage storage;
-    const bool hasPlace = GetFreeListFrontBlockIndex() != kNoBlock && TakeStorage(inDrive, storage);
-    return hasPlace ? TakeEmptyBlock(kBlock_InUse, storage) : kNoBlock;
-}
-
-/// The next position of a temporary file with room.
-bool AudioFileSystem::TakeStorage(std::uint32_t inDrive, Storage& outStorage) {
-    if (!EnoughSpaceForEx(inDrive, perf::GetAFSBlockSize(), &outStorage.sourceIndex)) return false;
-    outStorage.sourceBlock = GetAudioFileSourceImpl(outStorage.sourceIndex)->ReserveBlock();
-    return outStorage.sourceBlock != kNoSourceBlock;
+    SourceIndex source = kNoSource;
+    return EnoughSpaceForEx(inDrive, perf::GetAFSBlockSize(), &source) ? TakeBlockInPlace(source, kBlock_InUse)
+                                                                       : kNoBlock;
 }
 
 bool AudioFileSystem::HasFile(BlockIndex inBlock) {
@@ -247,9 +240,14 @@ BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, Sour
     if ((inFlags & kSource_Direct) == 0 || inTarget == kNoSource) return GetAFreeBlockExImpl(inFlags, true, inShortage);
     const auto target = GetAudioFileSourceImpl(inTarget);
     if (!target || !HasRoomForDirectWrite(*target, inShortage)) return kNoBlock;
+    return TakeBlockInPlace(inTarget, kBlock_InUse);
+}
+
+BlockIndex AudioFileSystem::TakeBlockInPlace(SourceIndex inSource, std::uint32_t inFlags) {
     const BlockListLock lock(mBlockListMutex);
-    const Storage storage{inTarget, target->ReserveBlock()};
-    return storage.sourceBlock == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(kBlock_InUse, storage);
+    if (GetFreeListFrontBlockIndex() == kNoBlock) return kNoBlock;
+    const std::uint32_t position = mSources[inSource]->ReserveBlock();
+    return position == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(inFlags, {inSource, position});
 }
 
 /// Looks at the drive of the file once in 33 blocks, and more often as it fills up. The drive may be slow to answer, so
@@ -268,7 +266,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
         return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(path));
     };
     const std::int64_t spare = ioTarget.GetDrive()->Ask(Drive::kReading, kSilent, measure) - blockSize - kLeast;
-    if (spare < kLow - kLeast && mIsReady && inShortage == Shortage::kIsTold)
+    if (spare < kLow - kLeast && IsReady() && inShortage == Shortage::kIsTold)
         Fire(&AudioFileSystem::mDirectWriteLowSpace, true);
     const std::int64_t blocksLeft = std::max<std::int64_t>(spare, 0) / blockSize;
     ioTarget.blocksUntilSpaceCheck = static_cast<std::uint32_t>(std::min(blocksLeft, kMostBlocksBetweenChecks));
@@ -278,22 +276,15 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
 void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
     const BlockListLock lock(mBlockListMutex);
     mBlockTable.At(inBlock).next = mEmptyListHead;
-    try {
-        RecordBlock(inBlock);
-    } catch (const std::bad_alloc&) {  // nobody uses the record again in this run
-        return;
-    }
+    RecordBlock(inBlock);
     mEmptyListHead = inBlock;
     RecordListHeads();
 }
 
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
     const BlockListLock lock(mBlockListMutex);
-    try {
-        RecordBlock(inBlock);
-        mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
-    } catch (const std::bad_alloc&) {  // nobody uses the storage again in this run
-    }
+    RecordBlock(inBlock);
+    mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
 }
 
 bool AudioFileSystem::HasGivenUpBlocks() {
@@ -322,12 +313,8 @@ void AudioFileSystem::GiveRoomBackSoon() {
         mSpareBlocksLeft = std::min(mSpareBlocksLeft, spare);
         if (spare <= mSpareBlocksLeft + kBlocksToKeep) return;
     }
-    if (mHasEnded || mIsGivingRoomBack.exchange(true)) return;
-    try {
+    if (mPhase != Phase::kEnded && !mIsGivingRoomBack.exchange(true))
         mSyncThreads->CallAsynchronously([this] { GiveRoomBack(); });
-    } catch (const std::bad_alloc&) {  // it goes with the next file
-        mIsGivingRoomBack = false;
-    }
 }
 
 void AudioFileSystem::GiveRoomBack() {
@@ -374,23 +361,19 @@ std::vector<BlockIndex> AudioFileSystem::TakeSpareBlocks(std::uint32_t inDrive) 
         list.head = mBlockTable.At(list.head).next;
         --list.count;
     }
-    std::ranges::sort(blocks, {}, [this](BlockIndex i) {
-        const VirtualAudioBlock& block = mBlockTable.At(i);
-        return std::pair(block.sourceIndex, block.sourceBlock);
-    });
+    std::ranges::sort(blocks, {}, [this](BlockIndex i) { return mBlockTable.At(i).GetPlace(); });
     return blocks;
 }
 
 std::size_t AudioFileSystem::MakeHoles(std::span<const BlockIndex> inBlocks) {
     for (std::size_t done = 0; done < inBlocks.size();) {
-        const VirtualAudioBlock& first = mBlockTable.At(inBlocks[done]);
+        const AudioPlace first = mBlockTable.At(inBlocks[done]).GetPlace();
         std::uint32_t count = 1;
-        const auto isNext = [&](const VirtualAudioBlock& inBlock) {
-            return inBlock.sourceIndex == first.sourceIndex && inBlock.sourceBlock == first.sourceBlock + count;
-        };
-        while (done + count < inBlocks.size() && isNext(mBlockTable.At(inBlocks[done + count]))) ++count;
-        const auto source = GetAudioFileSourceImpl(first.sourceIndex);
-        const auto makeHole = [source, block = first.sourceBlock, count] { return source->MakeHole(block, count); };
+        while (done + count < inBlocks.size() &&
+               mBlockTable.At(inBlocks[done + count]).GetPlace() == AudioPlace{first.source, first.block + count})
+            ++count;
+        const auto source = GetAudioFileSourceImpl(first.source);
+        const auto makeHole = [source, first, count] { return source->MakeHole(first.block, count); };
         if (!source || !source->GetDrive()->Ask(Drive::kWriting, false, makeHole)) return done;
         done += count;
     }
@@ -428,7 +411,7 @@ unsigned char* AudioFileSystem::GetSharedBufferImpl() {
     constexpr std::uint32_t kStepInMilliseconds = 10000;
     std::unique_lock lock(mSharedBuffersMutex);
     while (mFreeSharedBuffers.empty()) {
-        if (!mIsReady) return nullptr;
+        if (!IsReady()) return nullptr;
         Clock::WaitUntil(mSharedBufferReleased, lock, Clock::After(kStepInMilliseconds));
     }
     unsigned char* buffer = mFreeSharedBuffers.back();

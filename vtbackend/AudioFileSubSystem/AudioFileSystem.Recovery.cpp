@@ -1,5 +1,6 @@
 // What is recorded for the next run, and what a crashed run left.
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 #include "vtbackend/AudioFileSubSystem/BlockTableRepair.h"
@@ -90,14 +91,11 @@ bool ReadTempFileSlot(const PropList& inList, TempFileSlot& outSlot) {
 }
 
 /// "TempDrive_0", "TempDrive_1" and so on, up to the first that is missing. False when one cannot be read.
-template <class Entry, std::size_t kSize>
+template <class Entry>
 bool ReadEntries(const PropList& inSettings, const std::string& inKey, bool (*inRead)(const PropList&, Entry&),
-                 std::array<Entry, kSize>& outEntries, std::uint32_t& outCount) {
-    for (outCount = 0; outCount < kSize; ++outCount) {
-        const PropList* entry = inSettings.GetSubList(inKey + std::to_string(outCount));
-        if (!entry) break;
-        if (!inRead(*entry, outEntries[outCount])) return false;
-    }
+                 std::vector<Entry>& outEntries) {
+    while (const PropList* entry = inSettings.GetSubList(inKey + std::to_string(outEntries.size())))
+        if (!inRead(*entry, outEntries.emplace_back())) return false;
     return true;
 }
 
@@ -137,23 +135,24 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
             unwritten.sources.merge(refused->sources);
             continue;
         }
-        CacheManager::GetInstance().CollectDirty(*drive, unwritten);
+        for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->CollectDirty(*drive, unwritten);
         for (const auto& [index, source] : sources)
             if (!source->HasAllOnDisk()) unwritten.sources.insert(index);
     }
     // At the end the system sees to what the drives have got. All else has moved away.
-    return mIsEnding && mIsLeftToNextRun ? UnwrittenAudio() : unwritten;
+    return mPhase == Phase::kEnding && mIsLeftToNextRun ? UnwrittenAudio() : unwritten;
 }
 
 /// On a thread of the drive. No disk refuses what belongs into a file that is gone: whoever stores its documents hears
 /// of it, and nobody else.
 UnwrittenAudio AudioFileSystem::BringToDrive(const Drive& inDrive, const OpenSources& inSources) {
     UnwrittenAudio refused;
-    CacheManager::GetInstance().FlushCaches(inDrive, refused);
+    for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->FlushDirtyBlocks(inDrive, refused);
     for (const auto& [index, source] : inSources)
         if (!source->BringToDisk()) refused.sources.insert(index);
-    std::erase_if(refused.sources, [this](SourceIndex i) { return mSources[i]->IsGone(); });
-    std::erase_if(refused.blocks, [this](const auto& inBlock) { return mSources[inBlock.first]->IsGone(); });
+    const auto isGone = [this](SourceIndex i) { return mSources[i]->IsGone(); };
+    std::erase_if(refused.sources, isGone);
+    std::erase_if(refused.blocks, [&](const AudioPlace& inPlace) { return isGone(inPlace.source); });
     return refused;
 }
 
@@ -184,7 +183,7 @@ std::uint64_t AudioFileSystem::GetChangeCount() const {
 
 void AudioFileSystem::BringToDisk(const FilePtr& inFile, std::function<void(bool)> inDone) {
     const auto system = inFile ? inFile->mSystem : nullptr;
-    if (!system || system->mHasEnded) {
+    if (!system || system->mPhase == Phase::kEnded) {
         if (inDone) inDone(false);
         return;
     }
@@ -248,11 +247,11 @@ void AudioFileSystem::UpdateRecoveryFileForBlockChange(BlockIndex inBlock) {
 
 /// Written with the next flush, so that many files can be opened or closed at the price of one save.
 void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
-    const SourceListLock lock(mSourceListMutex);
-    if (inIndex >= mSources.size()) return;
+    const auto lists = mSerializer->LockLists();
+    const auto source = GetAudioFileSourceImpl(inIndex);
+    if (!source || (source->GetFlags() & kSource_Reserved) != 0) return;
     const std::string key = kFileKey + std::to_string(inIndex);
-    const SourceFile file = mSources[inIndex]->GetFile();
-    const auto listLock = mSerializer->LockLists();
+    const SourceFile file = source->GetFile();
     PropList* files = mSerializer->GetFileListRecoveryData();
     if (!files) return;
     if (file.name.empty()) {
@@ -261,7 +260,7 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
         PropList& entry = *files->NewSubList(key);
         entry.Clear();
         entry.SetValue("FileName", file.name);
-        entry.SetValue("SourceFlags", mSources[inIndex]->GetFlags());
+        entry.SetValue("SourceFlags", source->GetFlags());
         if (!file.opener.empty()) entry.SetValue("Opener", file.opener);
         if (!file.mark.IsEmpty()) entry.SetValue("Mark", file.mark.ToNumbers());
     }
@@ -289,9 +288,11 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
 }
 
 void AudioFileSystem::RenewMark(SourceIndex inIndex) {
-    SourceFile file = mSources[inIndex]->GetFile();
+    const auto source = GetAudioFileSourceImpl(inIndex);
+    if (!source) return;
+    SourceFile file = source->GetFile();
     file.Recognize();
-    mSources[inIndex]->SetFile(std::move(file));
+    source->SetFile(std::move(file));
     UpdateRecoveryOfAudioFileSource(inIndex);
 }
 
@@ -352,22 +353,23 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     if (!settings || !files) return false;
 
     // Everything that can be refused is read before anything is changed.
-    auto drives = mTempDrives;
-    auto slots = mTempFileSlots;
+    TempDrives drives;
+    std::vector<TempFileSlot> slots;
     std::array<std::uint32_t, 4> reRouteDrive{}, routingCounter{};
-    std::uint32_t driveCount = 0, slotCount = 0, blockSize = perf::GetAFSBlockSize();
+    std::uint32_t blockSize = perf::GetAFSBlockSize();
     std::int32_t firstSecondDriveSlot = -1;
-    if (!ReadEntries(*settings, "TempDrive_", ReadTempDrive, drives, driveCount) ||
-        !ReadEntries(*settings, "TempFile_", ReadTempFileSlot, slots, slotCount) ||
+    if (!ReadEntries(*settings, "TempDrive_", ReadTempDrive, drives) ||
+        !ReadEntries(*settings, "TempFile_", ReadTempFileSlot, slots) ||
         !settings->GetValue("FirstTemp2file", firstSecondDriveSlot) ||
         !ReadFourNumbers(*settings, "ReRouteDrive", reRouteDrive))
         return false;
+    drives.resize(kMaxTempDrives);
     const auto isOurs = [&](const TempFileSlot& inSlot) {
         const File file(inSlot.filePath);
         return IsTempFileName(file.GetName(), mTempFileNamePrefix) &&
                file.Parent() == vidavad::filesupport::Dir(drives[inSlot.driveIndex].directory);
     };
-    if (!std::all_of(slots.begin(), slots.begin() + slotCount, isOurs)) return false;
+    if (!std::ranges::all_of(slots, isOurs)) return false;
     settings->GetValue("BlockSize", blockSize);  // earlier versions didn't tell
     if (!TakeOverBlockSize(blockSize)) return false;
     ReadFourNumbers(*settings, "TempRoutingCounter", routingCounter);
@@ -376,9 +378,7 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
 
     if (!LoadBlockTable()) return false;
     mTempDrives = drives;
-    mTempDriveCount = driveCount;
     mTempFileSlots = slots;
-    mTempFileSlotCount = slotCount;
     mFirstSecondDriveSlot = firstSecondDriveSlot;
     mTempRoutingCounter = routingCounter;
     {
@@ -388,7 +388,7 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     RestoreSources(*files);
     RestoreBlockTable();
     MeasureTempDrives();
-    mIsReady = true;
+    mPhase = Phase::kReady;
     return true;
 }
 
@@ -400,17 +400,15 @@ void AudioFileSystem::RestoreSources(const PropList& inFileList) {
         if (entry && vidavad::utility::StringToNumber(number, index) && index < mSources.size())
             RestoreSource(index, *entry);
     }
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) RestoreSourceOfSlot(mTempFileSlots[i]);
+    for (const TempFileSlot& slot : mTempFileSlots) RestoreSourceOfSlot(slot);
 }
 
 /// Space is looked for in every slot, also in one whose source could not be read from the list.
 void AudioFileSystem::RestoreSourceOfSlot(const TempFileSlot& inSlot) {
     if ((mSources[inSlot.sourceIndex]->GetFlags() & kSource_Closed) == 0) return;
-    constexpr std::uint32_t kDriveFlags[] = {kSource_OnFirstDrive, kSource_OnSecondDrive, kSource_OnThirdDrive,
-                                             kSource_OnThirdDrive};
     PropList entry;
     entry.SetValue("FileName", inSlot.filePath);
-    entry.SetValue("SourceFlags", kSource_TempFile | kDriveFlags[inSlot.driveIndex]);
+    entry.SetValue("SourceFlags", kSource_TempFile | kSource_OnFirstDrive << std::min(inSlot.driveIndex, 2));
     RestoreSource(inSlot.sourceIndex, entry);
 }
 
@@ -448,9 +446,12 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
 /// A file without audio for us is left to others.
 void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile) {
     if (inFile.audioBytes == 0) return;
-    AudioSourceReOpen(inIndex, mSources[inIndex]->GetFlags() | kSource_ReopenTempFile, inFile.audioBytes,
-                      inFile.reader);
-    if ((mSources[inIndex]->GetFlags() & kSource_OnAnyTempDrive) == 0) RenewMark(inIndex);
+    const auto source = mSources[inIndex];
+    source->ReOpen(source->GetFlags() | kSource_ReopenTempFile, inFile.audioBytes, inFile.reader);
+    if ((source->GetFlags() & kSource_OnAnyTempDrive) == 0)
+        RenewMark(inIndex);
+    else
+        UpdateRecoveryOfAudioFileSource(inIndex);
 }
 
 bool AudioFileSystem::LoadBlockTable() {
@@ -519,28 +520,28 @@ bool AudioFileSystem::IsRestoredSourceThere(SourceIndex inIndex) {
 }
 
 std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart) {
-    struct Claim {  // given up again unless it succeeds
+    struct Claim {  // given up again unless it succeeds, also when there is no memory for a whole document
         AudioFileSystem& system;
         std::vector<BlockIndex> blocks;
         ~Claim() { system.GiveUpClaim(blocks); }
     };
     Claim claim{*this, {}};
-    std::vector<BlockIndex>& blocks = claim.blocks;
     {
         const BlockListLock lock(mBlockListMutex);
-        TakeUnclaimedBlocks(inStart, blocks);
+        TakeUnclaimedBlocks(inStart, claim.blocks);
     }
     const auto isThere = [this](BlockIndex inBlock) {
         const VirtualAudioBlock& block = mBlockTable.At(inBlock);
         return block.Is(kBlock_Null) || IsRestoredSourceThere(block.sourceIndex);
     };
-    if (blocks.empty() || !std::ranges::all_of(blocks, isThere)) return {};
+    if (claim.blocks.empty() || !std::ranges::all_of(claim.blocks, isThere)) return {};
     const BlockListLock lock(mBlockListMutex);
+    const BlockIndex last = claim.blocks.back();
     mBlockTable.At(inStart).flags &= ~kBlock_Left;
-    mBlockTable.At(blocks.back()).next = kNoBlock;  // the link to a block that never reached the disk ends the list
+    mBlockTable.At(last).next = kNoBlock;  // the link to a block that never reached the disk ends the list
     RecordBlock(inStart);
-    RecordBlock(blocks.back());
-    return std::exchange(blocks, {});
+    RecordBlock(last);
+    return std::exchange(claim.blocks, {});
 }
 
 void AudioFileSystem::TakeUnclaimedBlocks(BlockIndex inStart, std::vector<BlockIndex>& outBlocks) {
@@ -562,10 +563,7 @@ void AudioFileSystem::LeaveToOthers(const std::vector<BlockIndex>& inBlocks) {
     const BlockListLock lock(mBlockListMutex);
     GiveUpClaim(inBlocks);
     mBlockTable.At(inBlocks.front()).flags |= kBlock_Left;
-    try {
-        RecordBlock(inBlocks.front());
-    } catch (const std::bad_alloc&) {  // after another crash it counts as one that nobody has asked for
-    }
+    RecordBlock(inBlocks.front());
 }
 
 BlockIndex AudioFileSystem::FindLeftFile(BlockIndex inFrom) const {
@@ -600,35 +598,25 @@ bool AudioFileSystem::MakeRoomOfLeftFile() {
 }
 
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
-    const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
     const SourceFile file = SourceFile::Of(inName);
     for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back, or was let go
         if (mSources[i]->GetFile().Is(file) && !mSources[i]->HasReader()) IsRestoredSourceThere(i);
+    const std::lock_guard noClaims(mRestoreMutex);
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
             const auto source = mUnclaimedBlocks[i] ? FindSourceInPlace(i) : nullptr;
-            if (source && source->GetTotalSize() > 0 && source->GetFile().Is(file)) blocks.push_back(i);
+            if (!source || source->GetTotalSize() == 0 || !source->GetFile().Is(file)) continue;
+            blocks.push_back(i);
+            mUnclaimedBlocks[i] = false;  // they make no room meanwhile
         }
     }
     if (blocks.empty()) return true;
     const FilePtr reader(new VirtualAudioFile(0, false));
-    bool areMoved = false;
-    {
-        struct Loan {  // they still wait, also when there is no memory for the move: a reader that ends gives its back
-            AudioFileSystem& system;
-            VirtualAudioFile& reader;
-            ~Loan() { system.GiveUpClaim(reader.ExchangeBlocks({})); }
-        };
-        const Loan loan{*this, *reader};
-        {
-            const BlockListLock lock(mBlockListMutex);
-            for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = false;  // they make no room meanwhile
-        }
-        reader->ExchangeBlocks(std::move(blocks));
-        areMoved = reader->MoveToTempStorage();
-    }
+    reader->ExchangeBlocks(std::move(blocks));
+    const bool areMoved = reader->MoveToTempStorage();
+    GiveUpClaim(reader->ExchangeBlocks({}));
     mSerializer->FlushBlockList();
     return areMoved;
 }

@@ -5,7 +5,6 @@
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 namespace vtb::afs {
@@ -13,10 +12,6 @@ namespace vtb::afs {
 namespace {
 
 constexpr std::uint32_t kReserved = kSource_Closed | kSource_Reserved;
-
-bool IsClosed(const boost::intrusive_ptr<AudioFileSource>& inSource) {
-    return (inSource->GetFlags() & kSource_Closed) != 0;
-}
 
 }  // namespace
 
@@ -30,20 +25,8 @@ SourceIndex AudioFileSystem::AudioSourceOpen(const vidavad::UTF16String& inPath,
     });
 }
 
-SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
-                                                 const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
-                                                 bool inExisting) {
-    return OpenSource(
-        [&](AudioFileSource& ioSource) { return ioSource.OpenWave(inPath, inFlags, inFormat, outLength, inExisting); });
-}
-
-SourceIndex AudioFileSystem::AudioSourceAwaitWave(const Drive::Ptr& inDrive, std::uint32_t inFlags) {
-    return OpenSource([&](AudioFileSource& ioSource) { return ioSource.AwaitWave(inDrive, inFlags), true; });
-}
-
 /// The place is taken first, and the file opened without the lock.
-template <class Open>
-SourceIndex AudioFileSystem::OpenSource(const Open& inOpen) {
+SourceIndex AudioFileSystem::OpenSource(const std::function<bool(AudioFileSource&)>& inOpen) {
     const SourceIndex index = TakePlaceForSource();
     if (index == kNoSource) return kNoSource;
     const boost::intrusive_ptr<AudioFileSource> source(new AudioFileSource(kSource_Closed));
@@ -52,26 +35,8 @@ SourceIndex AudioFileSystem::OpenSource(const Open& inOpen) {
         return kNoSource;
     }
     mSources.Put(index, source);
-    NoteOpenSource(index);
+    UpdateRecoveryOfAudioFileSource(index);
     return index;
-}
-
-/// A source that could not be noted belongs to nobody, and must not hold its file.
-void AudioFileSystem::NoteOpenSource(SourceIndex inIndex) {
-    try {
-        UpdateRecoveryOfAudioFileSource(inIndex);
-    } catch (...) {
-        AudioSourceClose(inIndex);
-        throw;
-    }
-}
-
-std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
-                                                 boost::intrusive_ptr<FileReader> inReader) {
-    if (inIndex >= mSources.size()) return 0;
-    mSources[inIndex]->ReOpen(inFlags, inTotalSize, std::move(inReader));
-    UpdateRecoveryOfAudioFileSource(inIndex);
-    return 0;
 }
 
 /// The file is let go at once. Its place, and what the recovery files say of it, wait: after a crash a block record
@@ -80,14 +45,11 @@ std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
     if (inIndex >= mSources.size()) return 0;
     boost::intrusive_ptr<AudioFileSource> source;
     {
-        const SourceListLock lock(mSourceListMutex);
+        const auto lists = mSerializer->LockLists();
         source = mSources[inIndex];
-        if (IsClosed(source)) return 0;
+        if ((source->GetFlags() & kSource_Closed) != 0) return 0;
         mSources.Put(inIndex, new AudioFileSource(kReserved));
-        try {
-            mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
-        } catch (const std::bad_alloc&) {  // it stays reserved until the end; there are thousands
-        }
+        mReservedPlaces.push_back({inIndex, GetChangeCount()});
     }
     CloseFile(source);
     return 0;
@@ -96,18 +58,6 @@ std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
 void AudioFileSystem::CloseFile(const boost::intrusive_ptr<AudioFileSource>& inSource) {
     inSource->SetFlags(inSource->GetFlags() | kSource_Closed);  // for those who still have it
     inSource->GetDrive()->Ask(Drive::kWriting, false, [inSource] { return inSource->Close(); });
-}
-
-void AudioFileSystem::FreeReservedPlaces() {
-    while (!mReservedPlaces.empty() && mSerializer->AreOnDisk(mReservedPlaces.front().changeCount))
-        FreeOldestReservedPlace();
-}
-
-void AudioFileSystem::FreeOldestReservedPlace() {
-    const SourceIndex index = mReservedPlaces.front().index;
-    mReservedPlaces.pop_front();
-    mSources[index]->SetFlags(kSource_Closed);
-    UpdateRecoveryOfAudioFileSource(index);
 }
 
 /// Waits for the disk only when nothing but reserved places is left.
@@ -121,13 +71,16 @@ SourceIndex AudioFileSystem::TakePlaceForSource() {
 }
 
 SourceIndex AudioFileSystem::TakeFreePlace(Offer inOffer) {
-    const SourceListLock lock(mSourceListMutex);
-    FreeReservedPlaces();
-    SourceIndex index = mSources.FindFree();
-    if (index == kNoSource && inOffer == Offer::kAll && !mReservedPlaces.empty()) {
-        FreeOldestReservedPlace();
-        index = mSources.FindFree();
-    }
+    const auto lists = mSerializer->LockLists();
+    const auto freeOldest = [this] {
+        const SourceIndex index = mReservedPlaces.front().index;
+        mReservedPlaces.pop_front();
+        mSources[index]->SetFlags(kSource_Closed);
+        UpdateRecoveryOfAudioFileSource(index);
+    };
+    while (!mReservedPlaces.empty() && mSerializer->AreOnDisk(mReservedPlaces.front().changeCount)) freeOldest();
+    if (inOffer == Offer::kAll && !mReservedPlaces.empty() && mSources.FindFree() == kNoSource) freeOldest();
+    const SourceIndex index = mSources.FindFree();
     if (index != kNoSource) mSources[index]->SetFlags(kReserved);
     return index;
 }
@@ -139,16 +92,6 @@ boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSource(Source
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSourceImpl(SourceIndex inIndex) const {
     return inIndex < mSources.size() ? mSources[inIndex] : nullptr;
-}
-
-bool AudioFileSystem::FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex) {
-    if (inName.empty()) return false;
-    for (const auto& [index, source] : mSources.GetOpen()) {
-        if (source->GetFileName() != inName) continue;
-        outIndex = index;
-        return true;
-    }
-    return false;
 }
 
 }  // namespace vtb::afs

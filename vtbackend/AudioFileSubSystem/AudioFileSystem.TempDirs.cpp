@@ -28,7 +28,7 @@ constexpr std::int64_t kLowSpaceInKeepFree = 5;                      // five tim
 constexpr std::int64_t kLargestTempFileInK = 4000000;                // also: one file for as much of the drive's size
 constexpr std::int64_t kLongestTempFileInK = std::int64_t{1} << 33;  // 8 TiB; disks take no longer ones than twice that
 constexpr std::int32_t kRequestsBetweenMeasurements = 32;
-constexpr std::size_t kUsedDrives = 3;
+constexpr std::size_t kUsedDrives = 3, kMaxTempFileSlots = 128;
 
 using Volume = vidavad::utility::FileUtils::Volume;
 /// Empty when it can't be measured.
@@ -43,6 +43,7 @@ Volume GetVolume(const UTF16String& inFolder) {
 /// The drive as it is now.
 TempDrive Measure(TempDrive inDrive) {
     inDrive.measuredAt = vidavad::threads::Clock::Now();  // first: what changes meanwhile is younger
+    inDrive.isAsked = false;
     const Volume volume = GetVolume(inDrive.rootPath);
     const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
     inDrive.freeSpace = std::max<std::int64_t>(static_cast<std::int64_t>(volume.free) - untouched, 0);
@@ -91,7 +92,7 @@ Room MeasureRoom(const TempFileSlot& inSlot, const AudioFileSource& inSource) {
 bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16String& inSecond, const UTF16String& inThird,
                                     const UTF16String& inRecoveryDir, bool inRecover) {
     return Forward(false, [&](AudioFileSystem& s) {
-        if (s.mIsReady && inRecover)
+        if (s.IsReady() && inRecover)
             throw vidavad::config::lum_exception("Nothing can be recovered once the temp files are set up");
         try {
             return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK,
@@ -106,13 +107,13 @@ bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16Strin
 /// What a crash left could not be read now, maybe for want of memory. Another time it may be.
 void AudioFileSystem::LeaveToNextRun() {
     mSerializer->LetGo();
-    mIsReady = false;
+    mPhase = Phase::kStarted;
 }
 
 bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16String& inSecond,
                                         const UTF16String& inThird, const UTF16String& inRecoveryDir, bool inRecover,
                                         std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK) {
-    if (mIsReady) return true;  // audio may lie in the files; other folders are used from the next start on
+    if (IsReady()) return true;  // audio may lie in the files; other folders are used from the next start on
     const vidavad::threads::RecursiveMutex::ScLocker lock(mBlockListMutex);  // nobody else needs it yet
     FollowBlockSize();
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
@@ -124,9 +125,9 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
         if (!inRecoveryDir.empty() && !mSerializer->Initialize(inRecoveryDir)) return false;
         ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);
     }
-    if (mTempFileSlotCount > 0) mSerializer->WriteFileListRecovery();
+    if (!mTempFileSlots.empty()) mSerializer->WriteFileListRecovery();
 
-    mIsReady = true;
+    mPhase = Phase::kReady;
     mTempDirWarningWasRaised = false;
     if (!inRecover) {
         mValidLists = {};
@@ -176,20 +177,19 @@ void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolde
         drive.directory = folder;
         drive.freeSpace = static_cast<std::int64_t>(volumes[i].free);
     }
-    mTempDriveCount = kUsedDrives;
     MakeTempFileSlots(sizesInK);
 }
 
 /// Drive by drive in turn, so that the files of a small drive do not all come behind those of a large one.
 void AudioFileSystem::MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK) {
-    mTempFileSlotCount = 0;
+    mTempFileSlots.clear();
     mFirstSecondDriveSlot = -1;
     mLastChosenSlot = {};
     const auto isLeft = [](std::int64_t inSizeInK) { return inSizeInK > 0; };
     while (std::any_of(inDriveSizesInK.begin(), inDriveSizesInK.end(), isLeft)) {
         for (std::size_t i = 0; i < kUsedDrives; ++i) {
             if (inDriveSizesInK[i] == 0) continue;
-            if (mTempFileSlotCount == kMaxTempFileSlots) return;
+            if (mTempFileSlots.size() == kMaxTempFileSlots) return;
             AddTempFileSlot(static_cast<std::int32_t>(i));
             inDriveSizesInK[i] -= std::min(inDriveSizesInK[i], kLargestTempFileInK);
         }
@@ -197,9 +197,9 @@ void AudioFileSystem::MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizes
 }
 
 void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
-    const bool isFirst = mTempFileSlotCount == 0;
+    const bool isFirst = mTempFileSlots.empty();
     const std::uint32_t flags = kSource_TempFile | (kSource_OnFirstDrive << inDrive);
-    auto& slot = mTempFileSlots[mTempFileSlotCount] = {};
+    TempFileSlot slot;
     slot.directory = mTempDrives[inDrive].directory;
     slot.filePath = pathutils::AddTrailingSlashIfNeeded(slot.directory) + mTempFileNamePrefix +
                     vidavad::utility::Guid::CreateUnique().AsString();
@@ -210,8 +210,8 @@ void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
     if (slot.sourceIndex == kNoSource)
         slot.sourceIndex = AudioSourceOpen(slot.filePath, flags | kSource_OpenLater, 0, nullptr);
     if (inDrive == 1 && mFirstSecondDriveSlot < 0)
-        mFirstSecondDriveSlot = static_cast<std::int32_t>(mTempFileSlotCount);
-    ++mTempFileSlotCount;
+        mFirstSecondDriveSlot = static_cast<std::int32_t>(mTempFileSlots.size());
+    mTempFileSlots.push_back(slot);
 }
 
 void AudioFileSystem::AskTempDrives() {
@@ -221,7 +221,7 @@ void AudioFileSystem::AskTempDrives() {
         if (mTempDrives[i].rootPath.empty() || std::exchange(mTempDrives[i].isAsked, true)) continue;
         Drive::OfTempFolder(i + 1)->Post(Drive::kReading,
                                          [self = boost::intrusive_ptr(this), i, drive = mTempDrives[i]] {
-                                             TempDrives measured;
+                                             TempDrives measured(kMaxTempDrives);
                                              measured[i] = Measure(drive);
                                              self->TakeOverMeasurements(measured);
                                          });
@@ -248,8 +248,8 @@ void AudioFileSystem::OpenFilesThatAreBack() {
     std::vector<boost::intrusive_ptr<AudioFileSource>> missing;
     {
         const BlockListLock lock(mBlockListMutex);
-        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i)
-            if (auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex); source && IsMissing(*source))
+        for (const TempFileSlot& slot : mTempFileSlots)
+            if (auto source = GetAudioFileSourceImpl(slot.sourceIndex); source && IsMissing(*source))
                 missing.push_back(std::move(source));
     }
     const Patience patience;
@@ -261,9 +261,10 @@ void AudioFileSystem::OpenFilesThatAreBack() {
 void AudioFileSystem::TakeOverMeasurements(const TempDrives& inMeasured) {
     const BlockListLock lock(mBlockListMutex);
     for (std::size_t i = 0; i < inMeasured.size(); ++i) {
-        if (inMeasured[i].rootPath.empty() || inMeasured[i].measuredAt < mTempDrives[i].measuredAt) continue;
-        mTempDrives[i] = inMeasured[i];
+        if (inMeasured[i].rootPath.empty()) continue;
         mTempDrives[i].isAsked = false;
+        if (inMeasured[i].measuredAt < mTempDrives[i].measuredAt) continue;
+        mTempDrives[i] = inMeasured[i];
         for (TempFileSlot& slot : mTempFileSlots) slot.isRefused &= slot.driveIndex != static_cast<std::int32_t>(i);
     }
     ReCalculateMaxTempFileSizes();
@@ -272,7 +273,7 @@ void AudioFileSystem::TakeOverMeasurements(const TempDrives& inMeasured) {
 void AudioFileSystem::ReCalculateMaxTempFileSizes() {
     std::array<bool, kMaxTempDrives> isLow{};
     std::array<std::int64_t, kMaxTempDrives> availableInK{};
-    for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
+    for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
         const auto& drive = mTempDrives[i];
         isLow[i] = drive.freeSpace / kBytesPerK < kLowSpaceInKeepFree * drive.keepFreeInK &&
                    (i == 0 || !drive.rootPath.empty());
@@ -280,17 +281,16 @@ void AudioFileSystem::ReCalculateMaxTempFileSizes() {
     }
     NoteSpaceWarning(isLow[0], isLow[1]);
 
-    std::vector<std::int64_t> sizesInK(mTempFileSlotCount);  // on the disk
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-        auto& slot = mTempFileSlots[i];
+    std::vector<std::int64_t> sizesInK;  // on the disk
+    for (TempFileSlot& slot : mTempFileSlots) {
         const auto source = GetAudioFileSourceImpl(slot.sourceIndex);
         slot.maxSizeInK = source ? source->GetTotalSize() / kBytesPerK : 0;
-        sizesInK[i] = source ? source->GetSizeOnDisk() / kBytesPerK : 0;
+        sizesInK.push_back(source ? source->GetSizeOnDisk() / kBytesPerK : 0);
     }
     // What is left of a drive when all its files are full makes them longer.
     for (std::int64_t fullInK = kLargestTempFileInK; fullInK <= kLongestTempFileInK; fullInK *= 2) {
-        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-            auto& slot = mTempFileSlots[i];
+        for (std::size_t i = 0; i < mTempFileSlots.size(); ++i) {
+            TempFileSlot& slot = mTempFileSlots[i];
             std::int64_t& leftInK = availableInK[slot.driveIndex];
             if (fullInK > kLargestTempFileInK && !mTempDrives[slot.driveIndex].hasLongFiles) continue;
             const std::int64_t toGrowInK = std::clamp<std::int64_t>(fullInK - sizesInK[i], 0, leftInK);
@@ -304,7 +304,7 @@ void AudioFileSystem::ReCalculateMaxTempFileSizes() {
 /// Once until there is space again.
 void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
     const bool isLow = inFirstLow || inSecondLow;
-    if (isLow && mIsReady && !mTempDirWarningWasRaised) {
+    if (isLow && IsReady() && !mTempDirWarningWasRaised) {
         const auto warn = [inFirstLow, inSecondLow](AudioFileSystem* inSystem) {
             inSystem->mTempDirSpaceWarning(inSystem, inFirstLow, inSecondLow);
         };
@@ -315,9 +315,9 @@ void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
 }
 
 bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource) {
-    std::uint32_t& chosen = mLastChosenSlot[inKind];
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-        const std::uint32_t index = (chosen + i) % mTempFileSlotCount;
+    std::size_t& chosen = mLastChosenSlot[inKind];
+    for (std::size_t i = 0; i < mTempFileSlots.size(); ++i) {
+        const std::size_t index = (chosen + i) % mTempFileSlots.size();
         const auto& slot = mTempFileSlots[index];
         if ((slot.kind & 0xF) != inKind || slot.isRefused || !HasRoom(slot, inBytes)) continue;
         chosen = index;
@@ -343,10 +343,10 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
     const BlockListLock lock(mBlockListMutex);
     const std::int64_t blocks = static_cast<std::int64_t>(CountSpareBlocks()) + CountLeftStorage();
     std::int64_t free = blocks * perf::GetAFSBlockSize();
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-        const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
+    for (const TempFileSlot& slot : mTempFileSlots) {
+        const auto source = GetAudioFileSourceImpl(slot.sourceIndex);
         if (!source) continue;
-        const Room room = MeasureRoom(mTempFileSlots[i], *source);
+        const Room room = MeasureRoom(slot, *source);
         free += room.toGrow + std::max<std::int64_t>(room.inside, 0);
     }
     return free / kBytesPerK;
@@ -372,7 +372,7 @@ std::vector<TempDrive> AudioFileSystem::GetTempDrives() {
     if (!system) return {};
     system->MeasureTempDrives();
     const BlockListLock lock(system->mBlockListMutex);
-    std::vector<TempDrive> drives(system->mTempDrives.begin(), system->mTempDrives.end());
+    TempDrives drives = system->mTempDrives;
     std::erase_if(drives, [](const TempDrive& inDrive) { return inDrive.directory.empty(); });
     return drives;
 }
@@ -382,13 +382,11 @@ std::int64_t AudioFileSystem::GetFreeTempSpace(const UTF16String& inPath) {
 }
 
 std::int64_t AudioFileSystem::MaxSizeAllTempFiles() {
-    return Forward(std::int64_t{0}, [](AudioFileSystem& s) { return s.MaxSizeAllTempFilesImpl(); });
-}
-
-std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
-    const BlockListLock lock(mBlockListMutex);
+    const auto system = Current();
+    if (!system) return 0;
+    const BlockListLock lock(system->mBlockListMutex);
     std::int64_t sizeInK = 0;
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) sizeInK += mTempFileSlots[i].maxSizeInK;
+    for (const TempFileSlot& slot : system->mTempFileSlots) sizeInK += slot.maxSizeInK;
     return sizeInK;
 }
 
@@ -402,7 +400,7 @@ void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& o
     outList.SetValue("ReRouteDrive", std::vector<std::uint32_t>{0, getNow(1, 2), getNow(2, 1), 3});
     outList.SetValue("TempRoutingCounter", std::vector(mTempRoutingCounter.begin(), mTempRoutingCounter.end()));
     outList.SetValue("FirstTemp2file", mFirstSecondDriveSlot);
-    for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
+    for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
         const auto& drive = mTempDrives[i];
         auto& list = *outList.NewSubList("TempDrive_" + std::to_string(i));
         list.SetValue("DriveName", drive.rootPath);
@@ -410,7 +408,7 @@ void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& o
         list.SetValue("KeepFree", drive.keepFreeInK);
         list.SetValue("EstFreeSpace", drive.freeSpace);
     }
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+    for (std::size_t i = 0; i < mTempFileSlots.size(); ++i) {
         const auto& slot = mTempFileSlots[i];
         auto& list = *outList.NewSubList("TempFile_" + std::to_string(i));
         list.SetValue("MaxTempSize", slot.maxSizeInK);

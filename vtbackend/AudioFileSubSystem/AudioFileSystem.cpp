@@ -15,7 +15,6 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
-#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -59,8 +58,13 @@ const vidavad::UTF16String& MakeTempFileNamePrefix() {
 // ---- Start and stop
 
 AudioFileSystem::AudioFileSystem()
-    : mSerializer(std::make_unique<FileSystemSerializer>([this] { return BringAudioToDisk(); })),
+    : mTempFileNamePrefix(MakeTempFileNamePrefix()),
+      mSerializer(std::make_unique<FileSystemSerializer>([this] { return BringAudioToDisk(); })),
       mSyncThreads(vidavad::threads::CreateIOBoundExecutor()) {
+    Patience::SetEngineEnds(false);
+    CacheManager::GetInstance().Initialize(kCacheSizeInK);
+    MakeSharedBuffers();
+    mSources.Make(kMaxSources);
     vidavad::debug::RegisterDebugMonitorCallback(
         kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
 }
@@ -80,20 +84,9 @@ AudioFileSystem* AudioFileSystem::GetAudioFileSystem() {
 bool AudioFileSystem::Initialize() {
     Terminate();
     const boost::intrusive_ptr<AudioFileSystem> system(new AudioFileSystem);
-    if (!system->InitializeInstance(kCacheSizeInK, MakeTempFileNamePrefix())) return false;
     Running& running = GetRunning();
     const std::lock_guard lock(running.mutex);
     running.system = system;
-    return true;
-}
-
-bool AudioFileSystem::InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix) {
-    Patience::SetEngineEnds(false);
-    mTempFileNamePrefix = inPrefix;
-    if (mIsReady) return true;
-    CacheManager::GetInstance().Initialize(inCacheSizeInK);
-    MakeSharedBuffers();
-    mSources.Make(kMaxSources);
     return true;
 }
 
@@ -113,7 +106,7 @@ bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
     Patience::SetEngineEnds(true);
     const Patience untilTheEnd(Patience::Until::kTheEnd);
-    mIsEnding = true;
+    const bool wasReady = mPhase.exchange(Phase::kEnding) == Phase::kReady;
     const auto hasUserFile = [](const VirtualAudioFile& inFile) { return inFile.mUserFile != kNoSource; };
     for (const FilePtr& file : FindOpenFiles(hasUserFile)) {
         std::unique_lock lock(file->mMutex, std::defer_lock);
@@ -124,6 +117,7 @@ bool AudioFileSystem::TerminateInstance() {
     WaitForClosingFiles();
     mSyncThreads->WaitUntilDrained();
     mSyncThreads->Terminate();
+    mSyncThreads->WaitUntilDrained();  // for what was due meanwhile
     if (mIsLeftToNextRun) mSerializer->FlushBlockList();
     CacheManager::GetInstance().Terminate();
     if (mIsLeftToNextRun)
@@ -134,16 +128,12 @@ bool AudioFileSystem::TerminateInstance() {
         const std::lock_guard lock(mOpenFilesMutex);
         mOpenFiles.clear();
     }
-    const bool wasReady = mIsReady.exchange(false);
-    mHasEnded = true;
+    mPhase = Phase::kEnded;
     { const std::lock_guard lock(mSharedBuffersMutex); }  // whoever still found it ready waits by now, and is woken
     mSharedBufferReleased.notify_all();
     for (const auto& [index, source] : mSources.GetOpen()) CloseFile(source);
     if (!wasReady) return false;
-    const auto clean = [this] {
-        if (!mIsLeftToNextRun) DeleteTempFiles();
-    };
-    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", clean);
+    if (!mIsLeftToNextRun) DeleteTempFiles();
     return true;
 }
 
@@ -160,8 +150,7 @@ void AudioFileSystem::DeleteTempFiles() {
     std::array<vidavad::UTF16String, kMaxTempDrives> folders;
     {
         const BlockListLock lock(mBlockListMutex);
-        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i)
-            files[mTempFileSlots[i].driveIndex].emplace_back(mTempFileSlots[i].filePath);
+        for (const TempFileSlot& slot : mTempFileSlots) files[slot.driveIndex].emplace_back(slot.filePath);
         for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) folders[i] = mTempDrives[i].directory;
     }
     for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
@@ -204,7 +193,7 @@ void AudioFileSystem::Fire(const FiringFunction& inFiring, bool inAlwaysPost) {
     const boost::intrusive_ptr<AudioFileSystem> self(this);
     ThreadUtils::CallFunctionOnUIThread(
         [self, inFiring] {
-            if (self->mIsReady) inFiring(self.get());
+            if (self->IsReady()) inFiring(self.get());
         },
         inAlwaysPost);
 }
@@ -254,7 +243,9 @@ AudioFileSystem::Signal& AudioFileSystem::GetDirectWriteOutOfSpaceSignal() {
 // ---- Virtual audio files
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreate(std::int32_t inDriveKind, bool inDirect) {
-    return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileCreateImpl(inDriveKind, inDirect); });
+    const FilePtr file(new VirtualAudioFile(inDriveKind, inDirect));
+    file->Create();
+    return AddToOpenFiles(file);
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreate(const zodedezezuriz::AudioFormat& inFormat) {
@@ -270,8 +261,11 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateNormal(std::int32_t inS
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateByCopy(const FilePtr& inSource, std::int64_t inStart,
                                                                 std::int64_t inLength) {
-    return Forward(FilePtr(),
-                   [&](AudioFileSystem& s) { return s.AudioFileCreateByCopyImpl(inSource, inStart, inLength); });
+    if (!inSource || inLength == 0) return {};
+    const std::uint32_t drives =
+        inSource->GetAudioSourceFlags() & (kSource_MayUseFirstDrive | kSource_MayUseSecondDrive);
+    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(drives), false));
+    return file->Copy(inSource, inStart, inLength) ? AddToOpenFiles(file) : FilePtr();
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerialized(const vidavad::proplist::PropList& inList) {
@@ -281,21 +275,43 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerialized(const vi
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpen(const vidavad::UTF16String& inPath, std::int64_t inLength,
                                                         std::uint32_t inDriveKind,
                                                         boost::intrusive_ptr<FileReader> inReader) {
-    return Forward(FilePtr(), [&](AudioFileSystem& s) {
-        return s.AudioFileOpenImpl(inPath, inLength, inDriveKind, std::move(inReader));
-    });
+    constexpr std::uint32_t kInPlace = 0xFFFFFFFF;
+    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(inDriveKind), inDriveKind == kInPlace));
+    if (!file->mSystem || inLength <= 0) return {};
+    const SourceIndex source =
+        file->mSystem->AudioSourceOpen(inPath, file->GetAudioSourceFlags(), inLength, std::move(inReader));
+    return file->Open(inPath, source, inLength) ? AddToOpenFiles(file) : FilePtr();
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWave(const vidavad::UTF16String& inPath,
                                                             const zodedezezuriz::AudioFormat& inFormat,
                                                             bool inExisting) {
-    return Forward(FilePtr(),
-                   [&](AudioFileSystem& s) { return s.AudioFileOpenWaveImpl(inPath, inFormat, inExisting); });
+    const FilePtr file(new VirtualAudioFile(0, true));
+    if (!file->mSystem) return {};
+    file->SetFormat(inFormat);
+    if (!inExisting) file->mSystem->TakeNameFromOthers(inPath);
+    // Whoever just saves a title may put a new file there, and does so first.
+    const xmp::FileLock lock{vidavad::filesupport::File(inPath)};
+    std::int64_t length = 0;
+    const SourceIndex source = file->mSystem->OpenSource([&](AudioFileSource& ioSource) {
+        return ioSource.OpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
+    });
+    return file->Open(inPath, source, length) ? AddToOpenFiles(file) : FilePtr();
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileBeginWave(const vidavad::UTF16String& inPath,
                                                              const zodedezezuriz::AudioFormat& inFormat) {
-    return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileBeginWaveImpl(inPath, inFormat); });
+    const FilePtr file(new VirtualAudioFile(0, true));
+    if (!file->mSystem) return {};
+    file->SetFormat(inFormat);
+    const SourceIndex source = file->mSystem->OpenSource([&](AudioFileSource& ioSource) {
+        return ioSource.AwaitWave(Drive::Of(inPath), file->GetAudioSourceFlags()), true;
+    });
+    // Nobody finds it by its name before there is a file.
+    if (!file->Open({}, source, 0)) file->mSystem->Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
+    file->SetIsHighPriorityWrite(true);
+    file->PrimeStartingBlock();
+    return AddToOpenFiles(file);
 }
 
 void AudioFileSystem::AudioFileMakeWave(const FilePtr& inFile, std::function<vidavad::UTF16String()> inChoosePath) {
@@ -319,14 +335,6 @@ bool AudioFileSystem::CloseAudioFile(VirtualAudioFile* inFile) {
     return inFile && inFile->mSystem && inFile->mSystem->CloseAudioFileImpl(inFile);
 }
 
-bool AudioFileSystem::QuietAudioFile(VirtualAudioFile* inFile) {
-    return inFile && inFile->mSystem && inFile->mSystem->QuietAudioFileImpl(inFile);
-}
-
-bool AudioFileSystem::UnquietAudioFile(VirtualAudioFile* inFile) {
-    return inFile && inFile->mSystem && inFile->mSystem->UnquietAudioFileImpl(inFile);
-}
-
 bool AudioFileSystem::FlushByFilename(const vidavad::UTF16String& inName) {
     return Forward(false, [&](AudioFileSystem& s) { return s.FlushByFilenameImpl(inName); });
 }
@@ -335,25 +343,20 @@ bool AudioFileSystem::FlushRestoredAudio(const vidavad::UTF16String& inName) {
     return Forward(false, [&](AudioFileSystem& s) { return s.FlushRestoredAudioImpl(inName); });
 }
 
-AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(FilePtr inFile) {
-    const std::lock_guard lock(mOpenFilesMutex);
-    mOpenFiles.push_back(inFile.get());
+AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(const FilePtr& inFile) {
+    if (!inFile->mSystem) return {};
+    const std::lock_guard lock(inFile->mSystem->mOpenFilesMutex);
+    inFile->mSystem->mOpenFiles.push_back(inFile.get());
     return inFile;
 }
 
 /// Takes no reference of the others: whoever lets go of a file counts on it being ended, not held by a search.
 template <class Predicate>
 std::vector<AudioFileSystem::FilePtr> AudioFileSystem::FindOpenFiles(Predicate inMatches) {
-    std::vector<FilePtr> files;  // without memory for all, they go when the lock has gone
+    std::vector<FilePtr> files;
     const std::lock_guard lock(mOpenFilesMutex);
-    for (VirtualAudioFile* file : mOpenFiles) {
-        if (!inMatches(*file)) continue;
-        files.emplace_back();  // first: a reference that found no room here would stay for good
-        if (file->TryAddRef())
-            files.back().reset(file, false);
-        else
-            files.pop_back();
-    }
+    for (VirtualAudioFile* file : mOpenFiles)
+        if (inMatches(*file) && file->TryAddRef()) files.emplace_back(file, false);
     return files;
 }
 
@@ -363,89 +366,37 @@ AudioFileSystem::FilePtr AudioFileSystem::FindOpenFile(Predicate inMatches) {
     return files.empty() ? FilePtr() : files.front();
 }
 
-AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect) {
-    const FilePtr file(new VirtualAudioFile(inDriveKind, inDirect));
-    file->Create();
-    return AddToOpenFiles(file);
-}
-
-AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart,
-                                                                    std::int64_t inLength) {
-    if (!inSource || inLength == 0) return {};
-    const std::uint32_t drives =
-        inSource->GetAudioSourceFlags() & (kSource_MayUseFirstDrive | kSource_MayUseSecondDrive);
-    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(drives), false));
-    return file->Copy(inSource, inStart, inLength) ? AddToOpenFiles(file) : FilePtr();
-}
-
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList) {
     std::int64_t id = 0;
     BlockIndex start = kNoBlock;
     if (!VirtualAudioFile::GetUniqueIDFromSerializedData(inList, id) || !inList.GetValue("BlockListStartIdx", start))
         return {};
-    // Ids are addresses, so after a restart another file may have the same one. One at a time: a list of blocks
-    // belongs to one file.
-    std::unique_lock restore(mRestoreMutex);
-    const auto isIt = [id, start](const VirtualAudioFile& inFile) {
-        return inFile.GetUniqueID() == id && inFile.GetBlockListStartIdx() == start;
+    // Ids are addresses, so after a restart another file may have the same one.
+    const auto isIt = [id, start](const VirtualAudioFile* inFile) {
+        return inFile->GetUniqueID() == id && inFile->GetBlockListStartIdx() == start;
     };
-    const auto isClosing = [&](const VirtualAudioFile* inFile) { return isIt(*inFile); };
-    for (;;) {
-        if (const FilePtr open = FindOpenFile(isIt)) {
-            open->RestoreLength(inList);
-            return open;
-        }
-        // One that is being closed has the blocks until then. Its drive may first have to make another file, which
-        // takes the same lock.
-        std::unique_lock openFiles(mOpenFilesMutex);
-        if (std::ranges::none_of(mOpenFiles, isClosing)) break;
-        restore.unlock();
-        mFileClosed.wait(openFiles);
-        openFiles.unlock();
-        restore.lock();
-    }
     const FilePtr file(new VirtualAudioFile(0, false));
-    if (file->SerializeIn(inList)) return AddToOpenFiles(file);
+    const std::lock_guard restoring(file->mMutex);  // a list of blocks belongs to one file: who finds it waits
+    std::unique_lock openFiles(mOpenFilesMutex);
+    const auto find = [&] { return std::ranges::find_if(mOpenFiles, isIt); };
+    for (auto found = find(); found != mOpenFiles.end(); found = find()) {
+        if ((*found)->TryAddRef()) {
+            const FilePtr open(*found, false);
+            openFiles.unlock();
+            open->RestoreLength(inList);
+            return isIt(open.get()) ? open : FilePtr();
+        }
+        mFileClosed.wait(openFiles);  // one that is being closed has the blocks until then
+    }
+    file->mUniqueID = id;
+    file->mBlockListStart = start;
+    mOpenFiles.push_back(file.get());
+    openFiles.unlock();
+    const std::shared_lock noneAreMoved(mRestoreMutex);  // not before: the file that closes may have to move some
+    if (file->SerializeIn(inList)) return file;
+    file->mBlockListStart = kNoBlock;
     Fire(&AudioFileSystem::mFileIOError, true);
     return {};
-}
-
-AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenImpl(const vidavad::UTF16String& inPath, std::int64_t inLength,
-                                                            std::uint32_t inDriveKind,
-                                                            boost::intrusive_ptr<FileReader> inReader) {
-    constexpr std::uint32_t kInPlace = 0xFFFFFFFF;
-    if (inLength <= 0) return {};
-    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(inDriveKind), inDriveKind == kInPlace));
-    const SourceIndex source = AudioSourceOpen(inPath, file->GetAudioSourceFlags(), inLength, std::move(inReader));
-    if (source == kNoSource || !file->Open(inPath, source, inLength)) return {};
-    return AddToOpenFiles(file);
-}
-
-AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath,
-                                                                const zodedezezuriz::AudioFormat& inFormat,
-                                                                bool inExisting) {
-    const FilePtr file(new VirtualAudioFile(0, true));
-    file->SetFormat(inFormat);
-    if (!inExisting) TakeNameFromOthers(inPath);
-    // Whoever just saves a title may put a new file there, and does so first.
-    const xmp::FileLock lock{vidavad::filesupport::File(inPath)};
-    std::int64_t length = 0;
-    const SourceIndex source =
-        AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
-    if (source == kNoSource || !file->Open(inPath, source, length)) return {};
-    return AddToOpenFiles(file);
-}
-
-AudioFileSystem::FilePtr AudioFileSystem::AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath,
-                                                                 const zodedezezuriz::AudioFormat& inFormat) {
-    const FilePtr file(new VirtualAudioFile(0, true));
-    file->SetFormat(inFormat);
-    const SourceIndex source = AudioSourceAwaitWave(Drive::Of(inPath), file->GetAudioSourceFlags());
-    // Nobody finds it by its name before there is a file.
-    if (source == kNoSource || !file->Open({}, source, 0)) Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
-    file->SetIsHighPriorityWrite(true);
-    file->PrimeStartingBlock();
-    return AddToOpenFiles(file);
 }
 
 /// On the drive's thread for that. The end of the recording comes after it.
@@ -466,7 +417,7 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
         UpdateRecoveryOfAudioFileSource(inFile->mUserFile);
         return true;
     }
-    if (mIsEnding) return false;  // and sees to what has no file
+    if (mPhase >= Phase::kEnding) return false;  // and sees to what has no file
     inFile->MoveToTempStorage();
     Fire(&AudioFileSystem::mDirectWriteOutOfSpace, true);
     return false;
@@ -517,23 +468,20 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
         std::erase(mOpenFiles, inFile);
     }
     mFileClosed.notify_all();
-    return mIsReady;
+    return IsReady();
 }
 
 void AudioFileSystem::GiveListBack(std::vector<BlockIndex> inBlocks, bool inIsStored, SourceIndex inOwnSource) {
-    try {
-        if (inIsStored) RetireFirstRecord(inBlocks);
-    } catch (const std::bad_alloc&) {  // the file closes all the same
-    }
+    if (inIsStored) RetireFirstRecord(inBlocks);
     GiveBlocksBack(inBlocks, inOwnSource);
 }
 
 /// Whatever it stood for goes to another record.
 void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
-    if (ioBlocks.empty() || mHasEnded) return;
+    if (ioBlocks.empty() || mPhase == Phase::kEnded) return;
     const BlockListLock lock(mBlockListMutex);
     VirtualAudioBlock& first = mBlockTable.At(ioBlocks.front());
-    const BlockIndex heir = TakeEmptyBlock(first.flags, {first.sourceIndex, first.sourceBlock});
+    const BlockIndex heir = TakeEmptyBlock(first.flags, first.GetPlace());
     if (heir == kNoBlock) return;
     first.byteCount = first.sourceBlock = first.sourceIndex = 0;
     first.flags = kBlock_Retired;
@@ -591,40 +539,36 @@ boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(BlockIn
     return isInPlace ? source : nullptr;
 }
 
-/// The file of the user that inFile reads from. A temporary file is shared by many and never quieted.
-boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(const VirtualAudioFile& inFile) const {
-    for (const BlockIndex block : inFile.mBlocks)
-        if (auto source = FindSourceInPlace(block)) return source;
-    return {};
+/// On the thread of its drive: what shall become of the file of the user that inFile reads from. A temporary file is
+/// shared by many and never quieted.
+template <class Function>
+bool AudioFileSystem::ChangeUserFile(VirtualAudioFile* inFile, Function inFunction) {
+    if (!inFile || !inFile->mSystem || !inFile->mSystem->IsReady()) return false;
+    const std::lock_guard fileLock(inFile->mMutex);
+    for (const BlockIndex block : inFile->mBlocks) {
+        const auto source = inFile->mSystem->FindSourceInPlace(block);
+        if (source) return source->GetDrive()->Ask(Drive::kWriting, false, [=] { return inFunction(*source), true; });
+    }
+    return !inFile->mBlocks.empty();
 }
 
-bool AudioFileSystem::QuietAudioFileImpl(VirtualAudioFile* inFile) {
-    const std::lock_guard fileLock(inFile->mMutex);
-    if (!mIsReady || inFile->mBlocks.empty()) return false;
-    if (const auto source = FindSourceInPlace(*inFile))
-        source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->Quiet(), true; });
-    return true;
+bool AudioFileSystem::QuietAudioFile(VirtualAudioFile* inFile) {
+    return ChangeUserFile(inFile, [](AudioFileSource& ioSource) { ioSource.Quiet(); });
 }
 
-bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
-    const std::lock_guard fileLock(inFile->mMutex);
-    if (!mIsReady || inFile->mBlocks.empty()) return false;
-    const auto source = FindSourceInPlace(*inFile);
-    if (!source) return true;
-    const auto unquiet = [self = boost::intrusive_ptr(this), source, userFile = inFile->mUserFile.load()] {
-        source->Unquiet();
-        if (userFile != kNoSource) self->RenewMark(userFile);
-        return true;
-    };
-    return source->GetDrive()->Ask(Drive::kWriting, false, unquiet);
+bool AudioFileSystem::UnquietAudioFile(VirtualAudioFile* inFile) {
+    return inFile &&
+           ChangeUserFile(inFile, [system = inFile->mSystem, index = inFile->mUserFile.load()](auto& ioSource) {
+               ioSource.Unquiet();
+               system->RenewMark(index);
+           });
 }
 
 bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
-    SourceIndex source = kNoSource;
-    const bool hasSource = FindAudioSourceByFilenameImpl(inName, source);
+    if (inName.empty()) return true;
     const auto reads = [&](const VirtualAudioFile& inFile) {
-        return (!inName.empty() && inFile.GetVirtualFilename() == inName) ||
-               (hasSource && inFile.GetAudioSourceIndex() == static_cast<std::int32_t>(source));
+        const auto source = GetAudioFileSourceImpl(inFile.mUserFile);
+        return inFile.GetVirtualFilename() == inName || (source && source->GetFileName() == inName);
     };
     bool areMoved = FlushRestoredAudioImpl(inName);
     for (const FilePtr& file : FindOpenFiles(reads))

@@ -22,6 +22,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <span>
 #include <utility>
 #include <vector>
@@ -86,7 +87,7 @@ using MediaFileOpener =
 /// failure value when there is none. A virtual audio file keeps the instance that made it, so one that is released
 /// after Terminate finds a stopped system instead of a new one's blocks.
 ///
-/// Locks, in the order in which they are taken: a file's, its cache's, the block list, the source list, a source's.
+/// Locks, in the order in which they are taken: a file's, its cache's, the block list, the serializer's, a source's.
 /// Signals are raised by the main thread's loop, and so under none of them.
 class AudioFileSystem : public vidavad::utility::RefCountedObject {
 public:
@@ -216,9 +217,8 @@ private:
     friend class VirtualAudioFile;
 
     static constexpr std::uint32_t kMaxTempDrives = 4;
-    static constexpr std::uint32_t kMaxTempFileSlots = 128;
 
-    /// Files on all drives need the two lists, so nobody asks a disk while he has one of them.
+    /// Files on all drives need the list, so nobody asks a disk while he has it.
     class VT_SCOPED_LOCK BlockListLock {
     public:
         explicit BlockListLock(vidavad::threads::RecursiveMutex& ioMutex) VT_ACQUIRES(ioMutex) : mLock(ioMutex) {}
@@ -228,33 +228,7 @@ private:
         const vidavad::threads::RecursiveMutex::ScLocker mLock;
         const vidavad::filesupport::NoDisk mNoDisk;
     };
-    class SourceListLock {
-    public:
-        explicit SourceListLock(std::recursive_mutex& ioMutex) : mLock(ioMutex) {}
-
-    private:
-        const std::lock_guard<std::recursive_mutex> mLock;
-        const vidavad::filesupport::NoDisk mNoDisk;
-    };
     using FiringFunction = boost::function<void(AudioFileSystem*)>;
-
-    /// A shared buffer, or null, that goes back at the end.
-    class ScSharedBuffer {
-    public:
-        explicit ScSharedBuffer(AudioFileSystem* inSystem)
-            : mSystem(inSystem), mBytes(inSystem ? inSystem->GetSharedBufferImpl() : nullptr) {}
-        ~ScSharedBuffer() {
-            if (mBytes) mSystem->ReleaseSharedBufferImpl(mBytes);
-        }
-        ScSharedBuffer(const ScSharedBuffer&) = delete;
-        ScSharedBuffer& operator=(const ScSharedBuffer&) = delete;
-
-        unsigned char* Get() const { return mBytes; }
-
-    private:
-        AudioFileSystem* const mSystem;
-        unsigned char* const mBytes;
-    };
 
     void Fire(const FiringFunction& inFiring, bool inAlwaysPost);
     void Fire(Signal AudioFileSystem::*inSignal, bool inAlwaysPost);
@@ -270,23 +244,15 @@ private:
     }
 
     // AudioFileSystem.cpp
-    bool InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix);
     bool TerminateInstance();
     void WaitForClosingFiles();
     void DeleteTempFiles();
     static void DeleteLeftoverFiles(const vidavad::UTF16String& inFolder);
-    FilePtr AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect);
-    FilePtr AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
     FilePtr AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList);
-    FilePtr AudioFileOpenImpl(const vidavad::UTF16String& inPath, std::int64_t inLength, std::uint32_t inDriveKind,
-                              boost::intrusive_ptr<FileReader> inReader);
-    FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
-                                  bool inExisting);
-    FilePtr AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     bool AudioFileMakeWaveImpl(const FilePtr& inFile, const std::function<vidavad::UTF16String()>& inChoosePath);
     void TakeNameFromOthers(const vidavad::UTF16String& inPath);
     void EndTakesLater();
-    FilePtr AddToOpenFiles(FilePtr inFile);
+    static FilePtr AddToOpenFiles(const FilePtr& inFile);  // null without a system
     /// inMatches must not take a file's lock.
     template <class Predicate>
     std::vector<FilePtr> FindOpenFiles(Predicate inMatches);
@@ -305,39 +271,34 @@ private:
     void CloseSourceIfUnused(SourceIndex inIndex);
     /// The file of the user that the block lies in; null for temporary storage and silence.
     boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(BlockIndex inBlock) const;
-    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(const VirtualAudioFile& inFile) const;
-    bool QuietAudioFileImpl(VirtualAudioFile* inFile);
-    bool UnquietAudioFileImpl(VirtualAudioFile* inFile);
+    template <class Function>
+    static bool ChangeUserFile(VirtualAudioFile* inFile, Function inFunction);
     bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
     bool FlushRestoredAudioImpl(const vidavad::UTF16String& inName);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
     // AudioFileSystem.Blocks.cpp
-    struct Storage {  // a block's place in a source
-        SourceIndex sourceIndex = kNoSource;
-        std::uint32_t sourceBlock = kNoSourceBlock;
-    };
     enum class Shortage { kIsTold, kIsKnown };  // whether listeners hear that there is no room
     BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage, Shortage inShortage = Shortage::kIsTold);
     BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget,
                                         Shortage inShortage = Shortage::kIsTold);
+    BlockIndex TakeBlockInPlace(SourceIndex inSource, std::uint32_t inFlags);  // on from the end of the file
     BlockIndex GetANullBlockImpl(std::uint32_t inFlags, bool inWithStorageLater);
     void ReturnBlockToListEmptyImpl(BlockIndex inBlock);
     void ReturnBlockToListValidImpl(BlockIndex inBlock);
     VirtualAudioBlock* GetBlockPtrFromIndexImpl(BlockIndex inBlock);
     bool AllocateMoreVABlocks(bool inRecordChanges) VT_REQUIRES(mBlockListMutex);
     BlockIndex GetFreeListFrontBlockIndex() VT_REQUIRES(mBlockListMutex);
-    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage) VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const AudioPlace& inPlace) VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeValidBlock(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
     enum class Drives { kAwake, kAll };  // a folder that is gone, or silent, may be back in a moment
     BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives inDrives) VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeBlockOnDrive(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
-    bool TakeStorage(std::uint32_t inDrive, Storage& outStorage) VT_REQUIRES(mBlockListMutex);
     /// Makes the file that the block lies in, unless there is one. Without it the block goes back, and so does its
     /// drive, until it is measured again.
     bool HasFile(BlockIndex inBlock);
     /// A temporary file has refused audio. Whether that belongs elsewhere: its folder is gone, or another drive has
-    /// one, which then comes first until the drives are measured again.
+    /// one, which then comes first for a while.
     bool LeaveTempDrive(SourceIndex inSource);
     void AddToValidList(BlockIndex inBlock) VT_REQUIRES(mBlockListMutex);
     enum class Offer { kUnnamed, kAll };
@@ -369,8 +330,7 @@ private:
     void LeaveToNextRun();
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
-    std::int64_t MaxSizeAllTempFilesImpl();
-    using TempDrives = std::array<TempDrive, kMaxTempDrives>;
+    using TempDrives = std::vector<TempDrive>;
     void AskTempDrives();      // never waits for one
     void MeasureTempDrives();  // waits for their answers
     void TakeOverMeasurements(const TempDrives& inMeasured);
@@ -390,22 +350,12 @@ private:
     // AudioFileSystem.Sources.cpp
     SourceIndex AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags, std::int64_t inTotalSize,
                                 boost::intrusive_ptr<FileReader> inReader);
-    SourceIndex AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
-                                    const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
-                                    bool inExisting);
-    SourceIndex AudioSourceAwaitWave(const boost::intrusive_ptr<Drive>& inDrive, std::uint32_t inFlags);
-    std::uint32_t AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
-                                    boost::intrusive_ptr<FileReader> inReader);
     std::uint32_t AudioSourceClose(SourceIndex inIndex);
-    void FreeReservedPlaces();
-    void FreeOldestReservedPlace();
     SourceIndex TakePlaceForSource();
     SourceIndex TakeFreePlace(Offer inOffer);
-    template <class Open>
-    SourceIndex OpenSource(const Open& inOpen);
+    SourceIndex OpenSource(const std::function<bool(AudioFileSource&)>& inOpen);
     static void CloseFile(const boost::intrusive_ptr<AudioFileSource>& inSource);
     boost::intrusive_ptr<AudioFileSource> GetAudioFileSourceImpl(SourceIndex inIndex) const;
-    bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
 
     // AudioFileSystem.Recovery.cpp
     UnwrittenAudio BringAudioToDisk();
@@ -431,7 +381,6 @@ private:
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
-    void NoteOpenSource(SourceIndex inIndex);
     void RenewMark(SourceIndex inIndex);  // the file of the user is as it is to stay
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery() VT_REQUIRES(mBlockListMutex);
@@ -445,15 +394,17 @@ private:
     void ReserveRestoredPositions();
 
     // Set at the start, or guarded by itself.
-    vidavad::UTF16String mTempFileNamePrefix;
-    std::atomic<bool> mIsReady{false};  // temp directories are set up
-    std::atomic<bool> mIsEnding{false}, mHasEnded{false};
+    const vidavad::UTF16String mTempFileNamePrefix;
+    /// Ready once the temp directories are set up. Until the end of a ready system its audio can be written.
+    enum class Phase { kStarted, kReady, kEnding, kEnded };
+    std::atomic<Phase> mPhase{Phase::kStarted};
+    bool IsReady() const { return mPhase == Phase::kReady || mPhase == Phase::kEnding; }
     std::atomic<bool> mIsLeftToNextRun{false};
     std::atomic<bool> mWillEndTakes{false};
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
-    std::atomic<std::uint64_t> mStoredChanges{0};  // those that hosts rely on
+    std::atomic<std::uint64_t> mStoredChanges{0};                                         // those that hosts rely on
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
     TempDirSpaceWarningSignal mTempDirSpaceWarning;
@@ -476,20 +427,17 @@ private:
     std::size_t mSpareBlocksLeft VT_GUARDED_BY(mBlockListMutex) = 0;  // when room was last given back
     /// Came back after a crash, and no file has them: none has asked for them yet, or it has closed.
     std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
-    TempDrives mTempDrives VT_GUARDED_BY(mBlockListMutex);
-    std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
-    std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots VT_GUARDED_BY(mBlockListMutex);
-    std::uint32_t mTempFileSlotCount VT_GUARDED_BY(mBlockListMutex) = 0;
+    TempDrives mTempDrives VT_GUARDED_BY(mBlockListMutex) = TempDrives(kMaxTempDrives);  // always so many
+    std::vector<TempFileSlot> mTempFileSlots VT_GUARDED_BY(mBlockListMutex);
     std::int32_t mFirstSecondDriveSlot VT_GUARDED_BY(mBlockListMutex) = -1;
     /// Entry 1 and 2: for so many requests more the files of the first and of the second drive get the other one, since
     /// their own had no room.
     std::array<std::uint32_t, 4> mTempRoutingCounter VT_GUARDED_BY(mBlockListMutex){};
     std::atomic<std::int32_t> mRequestsUntilMeasurement{0};
-    std::array<std::uint32_t, 4> mLastChosenSlot VT_GUARDED_BY(mBlockListMutex){};  // for each kind
+    std::array<std::size_t, 4> mLastChosenSlot VT_GUARDED_BY(mBlockListMutex){};  // for each kind
     bool mTempDirWarningWasRaised VT_GUARDED_BY(mBlockListMutex) = false;
 
-    std::recursive_mutex mSourceListMutex;  // guards which places of the list are taken
-    SourceList mSources;
+    SourceList mSources;  // which places are taken changes under the serializer's lock of the lists
     struct ReservedPlace {
         SourceIndex index;
         std::uint64_t changeCount;  // once these changes are on disk no record there tells of it
@@ -500,7 +448,7 @@ private:
     std::mutex mOpenFilesMutex;
     std::vector<VirtualAudioFile*> mOpenFiles;
     std::condition_variable mFileClosed;
-    std::mutex mRestoreMutex;  // one file at a time comes back from its serialised form
+    std::shared_mutex mRestoreMutex;  // shared by files that come back, alone for who moves what nobody has asked for
 
     std::mutex mSharedBuffersMutex;
     std::condition_variable mSharedBufferReleased;

@@ -3,9 +3,9 @@
 
 #include <atomic>
 #include <bit>
+#include <compare>
 #include <cstdint>
 #include <set>
-#include <utility>
 
 namespace vtb::afs {
 
@@ -20,6 +20,13 @@ constexpr SourceIndex kMaxSources = 6144;
 
 /// What a source answers when it has no position to hand out.
 constexpr std::uint32_t kNoSourceBlock = 0xFFFFFFFF;
+
+/// Where a block of audio lies: in which backing file, and the how manieth of its blocks it is.
+struct AudioPlace {
+    SourceIndex source = kNoSource;
+    std::uint32_t block = kNoSourceBlock;
+    auto operator<=>(const AudioPlace&) const = default;
+};
 
 enum BlockFlags : std::uint32_t {
     kBlock_Committed = 1,  // the bytes lie where nothing may be overwritten: a write first moves the block
@@ -41,6 +48,7 @@ struct VirtualAudioBlock {
     BlockIndex next = kNoBlock;
 
     bool Is(BlockFlags inFlag) const { return (flags.load(std::memory_order_relaxed) & inFlag) != 0; }
+    AudioPlace GetPlace() const { return {sourceIndex, sourceBlock}; }
     bool IsInTempStorage() const { return (flags & ~kBlock_Left) == kBlock_InUse; }
 };
 
@@ -53,11 +61,11 @@ struct FreeListHeads {
 /// Audio that its disk has not taken yet, though it was asked to.
 struct UnwrittenAudio {
     std::set<SourceIndex> sources;  // whole files
-    std::set<std::pair<SourceIndex, std::uint32_t>> blocks;
+    std::set<AudioPlace> blocks;
 
     bool IsEmpty() const { return sources.empty() && blocks.empty(); }
-    bool Contains(SourceIndex inSource, std::uint32_t inBlock) const {
-        return sources.contains(inSource) || blocks.contains({inSource, inBlock});
+    bool Contains(const AudioPlace& inPlace) const {
+        return sources.contains(inPlace.source) || blocks.contains(inPlace);
     }
 };
 

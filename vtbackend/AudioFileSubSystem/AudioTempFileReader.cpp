@@ -19,14 +19,10 @@ void AudioTempFileReader::ReOpenWaveFileForRead() {
 AudioTempFileReader::~AudioTempFileReader() = default;
 
 bool AudioTempFileReader::ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) {
-    if (!mStream || inPosition < 0 || inCount < 0) return false;
-    try {
-        mStream->CurPos(inPosition);
-        mStream->ReadBlock(outBytes, static_cast<std::uint64_t>(inCount));
-        return true;
-    } catch (const vidavad::filesupport::file_exception&) {
-        return false;
-    }
+    if (!mStream || inCount < 0) return false;
+    mStream->CurPos(inPosition);
+    mStream->ReadBlock(outBytes, static_cast<std::uint64_t>(inCount));
+    return true;
 }
 
 }  // namespace vtb

@@ -10,12 +10,6 @@ namespace vtb {
 
 AudioWaveFileWriter::AudioWaveFileWriter(const vidavad::UTF16String& inPath,
                                          const zodedezezuriz::AudioFormat& inFormat) {
-    OpenFile(inPath, inFormat);
-}
-
-AudioWaveFileWriter::~AudioWaveFileWriter() = default;
-
-void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat) {
     const auto type = inFormat.GetSampleType();
     wave::WaveWriteSettings settings;
     settings.sampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
@@ -31,6 +25,8 @@ void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zod
     mMark = std::make_unique<vidavad::filesupport::WorkMark>(vidavad::filesupport::File(inPath));
 }
 
+AudioWaveFileWriter::~AudioWaveFileWriter() = default;
+
 bool AudioWaveFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {
     if (!mWave || inPosition < 0) return false;
     if (mFinalLength > 0) {
@@ -39,10 +35,6 @@ bool AudioWaveFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint
     }
     wave::WaveWriteError error;
     return mWave->WriteDataBytes(inPosition, inCount, inBytes, error) && mWave->UpdateHeader(error);
-}
-
-void AudioWaveFileWriter::SetFinalLength(std::int64_t inLength) {
-    mFinalLength = inLength;
 }
 
 void AudioWaveFileWriter::EndWrite() {

@@ -25,13 +25,11 @@ public:
 
     /// What lies past the final length is not written and counts as accepted.
     bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) override;
-    void SetFinalLength(std::int64_t inLength) override;
+    void SetFinalLength(std::int64_t inLength) override { mFinalLength = inLength; }
     /// Cuts the file to the final length and closes it. Throws when the disk does not take its last sizes.
     void EndWrite() override;
 
 private:
-    void OpenFile(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
-
     std::unique_ptr<vidavad::filesupport::WorkMark> mMark;  // both null once ended
     std::unique_ptr<wave::WaveWriter> mWave;
     std::int64_t mFinalLength = 0;  // 0: not known yet

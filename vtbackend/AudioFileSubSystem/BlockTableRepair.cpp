@@ -3,16 +3,12 @@
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <set>
 #include <utility>
 
 namespace vtb::afs {
 
 namespace {
-
-std::uint64_t GetPlace(const VirtualAudioBlock& inBlock) {
-    return std::uint64_t{inBlock.sourceIndex} << 32 | inBlock.sourceBlock;
-}
 
 void MakeEmpty(VirtualAudioBlock& outBlock) {
     outBlock.byteCount = outBlock.sourceBlock = outBlock.sourceIndex = 0;
@@ -51,7 +47,7 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     MakeEmpty(noBlock);
     noBlock.next = kNoBlock;
 
-    std::unordered_set<std::uint64_t> taken;
+    std::set<AudioPlace> taken;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
         if (block.Is(kBlock_Free) && !IsRetired(block)) MakeEmpty(block);
@@ -63,7 +59,7 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
             block.sourceBlock = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
             block.byteCount = 0;
         } else {
-            taken.insert(GetPlace(block));
+            taken.insert(block.GetPlace());
         }
     }
     std::uint32_t valid = 0, empty = 0;
@@ -72,7 +68,7 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
         if (IsValidFree(block)) {
             const std::int64_t size = inGetTempFileSize(block.sourceIndex);
             const bool isOffered =
-                size != kNoTempFile && !isBeyondTempFile(block, size) && taken.insert(GetPlace(block)).second;
+                size != kNoTempFile && !isBeyondTempFile(block, size) && taken.insert(block.GetPlace()).second;
             if (!isOffered) MakeEmpty(block);
         }
         valid += IsValidFree(block);

@@ -8,7 +8,6 @@
 
 #include <cstring>
 #include <exception>
-#include <new>
 
 namespace vtb::afs {
 
@@ -21,33 +20,12 @@ void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t 
     std::memcpy(outBytes, mData.get() + inOffset, inCount);
 }
 
-void CacheBlock::WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount) {
-    ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memcpy(outData, inBytes, inCount); });
-}
-
-void CacheBlock::FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount) {
-    ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memset(outData, inValue, inCount); });
-}
-
-void CacheBlock::ZeroData(std::uint32_t inOffset, std::uint32_t inCount) {
-    FillData(0, inOffset, inCount);
-}
-
-void CacheBlock::ZeroData() {
-    FillData(0, 0, mSize);
-}
-
-bool CacheBlock::IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
-    return mKey == (std::uint64_t{inSourceIndex} << 32 | inBlockNumber) && mContent != Content::kMissing;
-}
-
-void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
-                        std::uint32_t inSourceIndex) {
+void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, const AudioPlace& inPlace) {
     mSource = std::move(inSource);
     mContent = Content::kComing;
     mUnwrittenChange = kNone;
     mHasFailedWrite = false;
-    mKey = std::uint64_t{inSourceIndex} << 32 | inBlockNumber;
+    mPlace = inPlace;
 }
 
 void CacheBlock::SetDirty(bool inIsDirty) {
@@ -71,10 +49,6 @@ bool CacheBlock::Load() {
     }
     EndFilling(isLoaded ? Content::kThere : Content::kMissing);
     return isLoaded;
-}
-
-void CacheBlock::EndReplacing() {
-    if (IsComing()) FillData(0, 0, mSize);
 }
 
 /// What was there before is another file's.
@@ -112,10 +86,8 @@ bool CacheBlock::Write(Meanwhile inMeanwhile) {
     ++CacheManager::GetInstance().GetCounterForNumWrites();
     bool isWritten = false;
     try {
-        // A copy, so that nobody who changes the block waits for the disk. Without memory for it they do: writing is
-        // what gives memory back.
-        std::unique_ptr<unsigned char[]> copy;
-        if (inMeanwhile == Meanwhile::kMayChange) copy.reset(new (std::nothrow) unsigned char[mSize]);
+        std::unique_ptr<unsigned char[]> copy;  // so that nobody who changes the block waits for the disk
+        if (inMeanwhile == Meanwhile::kMayChange) copy.reset(new unsigned char[mSize]);
         std::shared_lock data(mDataMutex);
         if (copy) {
             std::memcpy(copy.get(), mData.get(), mSize);
@@ -137,12 +109,6 @@ bool CacheBlock::Forget() {
         use->mHasFailedWrite = false;
         return true;
     });
-}
-
-CacheBlockAccessor::CacheBlockAccessor(ReleaseFunction inRelease) : mRelease(inRelease) {}
-
-CacheBlockAccessor::~CacheBlockAccessor() {
-    Release();
 }
 
 bool CacheBlockAccessor::Release() {

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
@@ -21,9 +23,9 @@ class AudioFileSource;
 /// later, so that a recording never waits for a row of readers. A write to the disk is one more reader: a copy of the
 /// bytes goes there, and a block that changes meanwhile stays dirty.
 ///
-/// Key, dirty mark and use count can be asked without a lock. Only the cache that holds the block raises the use count
-/// from 0, under its own lock; a block in use is neither reused nor dropped, and only a flush that was asked for writes
-/// it back.
+/// Place, dirty mark and use count can be asked without a lock. Only the cache that holds the block raises the use
+/// count from 0, under its own lock; a block in use is neither reused nor dropped, and only a flush that was asked for
+/// writes it back.
 class CacheBlock : public vidavad::utility::RefCountedObject {
 public:
     enum class Meanwhile { kMayChange, kStays };  // while it is written
@@ -32,10 +34,14 @@ public:
     ~CacheBlock() override;
 
     void ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount) const;
-    void WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount);
-    void FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount);
-    void ZeroData(std::uint32_t inOffset, std::uint32_t inCount);
-    void ZeroData();
+    void WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount) {
+        ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memcpy(outData, inBytes, inCount); });
+    }
+    void FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount) {
+        ChangeInPlace(inOffset, inCount, [&](unsigned char* outData) { std::memset(outData, inValue, inCount); });
+    }
+    void ZeroData(std::uint32_t inOffset, std::uint32_t inCount) { FillData(0, inOffset, inCount); }
+    void ZeroData() { ZeroData(0, mSize); }
     /// Calls inRead with the whole buffer, which nobody changes meanwhile.
     template <class Read>
     void ReadInPlace(const Read& inRead) const {
@@ -52,9 +58,10 @@ public:
     }
 
     std::uint32_t GetSize() const { return mSize; }
-    std::uint32_t GetSourceIndex() const { return static_cast<std::uint32_t>(mKey.load() >> 32); }
-    std::uint32_t GetBlockNumber() const { return static_cast<std::uint32_t>(mKey.load()); }
-    bool IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    AudioPlace GetPlace() const { return mPlace; }
+    std::uint32_t GetSourceIndex() const { return GetPlace().source; }
+    std::uint32_t GetBlockNumber() const { return GetPlace().block; }
+    bool Holds(const AudioPlace& inPlace) const { return GetPlace() == inPlace && mContent != Content::kMissing; }
     bool IsDirty() const { return mUnwrittenChange != kNone; }
     void SetDirty(bool inIsDirty);
     bool IsInUse() const { return mUseCount > 0; }
@@ -63,13 +70,14 @@ public:
 
     /// Gives a clean, idle block its place in a source. Others may find it from then on, and wait until whoever did
     /// this has filled it.
-    void Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
-                std::uint32_t inSourceIndex);
+    void Assign(boost::intrusive_ptr<AudioFileSource> inSource, const AudioPlace& inPlace);
     /// Ends the wait. False when the source did not deliver: the block then holds nothing, and is nobody's.
     bool LoadBlockFromDisk();
     /// Instead of that, the first change may replace all of it, and then ends the wait. For who lets go of the block
     /// without a change.
-    void EndReplacing();
+    void EndReplacing() {
+        if (IsComing()) ZeroData();
+    }
     /// False when it could not be filled, or the caller has no more patience with the drive.
     bool WaitUntilFilled() const;
     bool IsComing() const { return mContent == Content::kComing; }
@@ -115,8 +123,8 @@ private:
     std::atomic<Content> mContent{Content::kMissing};
     mutable std::mutex mFillMutex;
     mutable std::condition_variable mFilled;
-    boost::intrusive_ptr<AudioFileSource> mSource;  // as the key, set while nobody else uses the block
-    std::atomic<std::uint64_t> mKey{0};             // source index, block number
+    boost::intrusive_ptr<AudioFileSource> mSource;  // as the place, set while nobody else uses the block
+    std::atomic<AudioPlace> mPlace{AudioPlace()};
     std::mutex mWriteMutex;  // one write at a time, so that older bytes never come last; before mDataMutex
     std::atomic<std::uint32_t> mChanges{0};
     std::atomic<std::uint32_t> mUnwrittenChange{kNone};  // the number of the last one that is not on disk
@@ -130,20 +138,20 @@ public:
     /// False when the release had something to write and could not.
     using ReleaseFunction = bool (*)(const boost::intrusive_ptr<CacheBlock>&);
 
-    explicit CacheBlockAccessor(ReleaseFunction inRelease);
-    ~CacheBlockAccessor() override;
+    CacheBlockAccessor(boost::intrusive_ptr<CacheBlock> inBlock, ReleaseFunction inRelease)
+        : mBlock(std::move(inBlock)), mRelease(inRelease) {}
+    ~CacheBlockAccessor() override { Release(); }
     CacheBlockAccessor(const CacheBlockAccessor&) = delete;
     CacheBlockAccessor& operator=(const CacheBlockAccessor&) = delete;
 
     CacheBlock* operator->() const { return mBlock.get(); }
     CacheBlock& operator*() const { return *mBlock; }
     const boost::intrusive_ptr<CacheBlock>& GetBlock() const { return mBlock; }
-    void Take(boost::intrusive_ptr<CacheBlock> inBlock) { mBlock = std::move(inBlock); }  // once
     /// Now instead of at the end, for callers that need the answer.
     bool Release();
 
 private:
-    boost::intrusive_ptr<CacheBlock> mBlock;  // null before it is taken, and once it is released
+    boost::intrusive_ptr<CacheBlock> mBlock;  // null once it is released
     const ReleaseFunction mRelease;
 };
 

@@ -88,10 +88,8 @@ void CacheManager::AddBlocks(std::uint32_t inCount) {
 }
 
 boost::intrusive_ptr<CacheBlockAccessor> CacheManager::GetCacheBlockAccessor(bool inMayWait) {
-    boost::intrusive_ptr<CacheBlockAccessor> accessor(new CacheBlockAccessor(ReleaseCacheBlock_Static));
-    accessor->Take(GetCacheBlock(inMayWait));
-    if (!accessor->GetBlock()) return {};
-    return accessor;
+    const BlockPtr block = GetCacheBlock(inMayWait);
+    return block ? new CacheBlockAccessor(block, ReleaseCacheBlock_Static) : nullptr;
 }
 
 CacheManager::BlockPtr CacheManager::GetCacheBlock(bool inMayWait) {
@@ -140,16 +138,13 @@ void CacheManager::AskCachesToFree(bool inAggressively) {
 }
 
 bool CacheManager::ReleaseCacheBlock_Static(const BlockPtr& inBlock) {
-    GetInstance().ReleaseCacheBlock(inBlock);
-    return true;
-}
-
-void CacheManager::ReleaseCacheBlock(const BlockPtr& inBlock) {
-    const std::lock_guard lock(mPoolMutex);
-    if (mIsRunning && inBlock->GetSize() == mBlockSize && !inBlock->IsInUse())
-        mPool.push_back(inBlock);
+    CacheManager& manager = GetInstance();
+    const std::lock_guard lock(manager.mPoolMutex);
+    if (manager.mIsRunning && inBlock->GetSize() == manager.mBlockSize && !inBlock->IsInUse())
+        manager.mPool.push_back(inBlock);
     else
-        --mBlockCount;  // lent by an earlier run, or a drive still has it
+        --manager.mBlockCount;  // lent by an earlier run, or a drive still has it
+    return true;
 }
 
 void CacheManager::RegisterCache(AudioFileCache* inCache) {
@@ -193,7 +188,7 @@ void CacheManager::ServeCaches() {
             if (!drive->AskForPass()) continue;
             drive->Post(Drive::kWriting, [this, drive] {
                 drive->EndAsking();
-                ServeDrive(*drive);
+                for (const auto& cache : GetCaches()) cache->ServeDrive(*drive);
             });
         }
     } catch (const std::exception&) {  // this thread must go on: nobody else has audio written
@@ -202,22 +197,10 @@ void CacheManager::ServeCaches() {
     }
 }
 
-void CacheManager::ServeDrive(const Drive& inDrive) {
-    for (const auto& cache : GetCaches()) cache->ServeDrive(inDrive);
-}
-
-void CacheManager::FlushCaches(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {
-    for (const auto& cache : GetCaches()) cache->FlushDirtyBlocks(inDrive, ioUnwritten);
-}
-
-void CacheManager::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {
-    for (const auto& cache : GetCaches()) cache->CollectDirty(inDrive, ioUnwritten);
-}
-
 std::vector<boost::intrusive_ptr<AudioFileCache>> CacheManager::GetCaches() const {
     std::vector<boost::intrusive_ptr<AudioFileCache>> caches;
     const std::shared_lock lock(mRegistryMutex);
-    caches.reserve(mRegistry.size());  // first: a reference that found no room would stay for good
+    caches.reserve(mRegistry.size());
     for (AudioFileCache* cache : mRegistry)
         if (cache->TryAddRef()) caches.emplace_back(cache, false);
     return caches;

@@ -21,8 +21,6 @@ class AsyncExecutor;
 namespace vtb::afs {
 
 class AudioFileCache;
-class Drive;
-struct UnwrittenAudio;
 
 /// Owns the memory of all block caches: lends blocks to them, takes blocks back when the pool runs dry, and runs the
 /// thread that has the drives write dirty blocks. The pool starts at 8 MiB, grows in steps of 8 MiB and never shrinks
@@ -45,9 +43,7 @@ public:
     void RegisterCache(AudioFileCache* inCache);
     void UnregisterCache(AudioFileCache* inCache);
     void SetCacheRequest();  // wakes the cache thread
-    /// Has all caches write what is dirty on the drive by now, and tells what could not be written.
-    void FlushCaches(const Drive& inDrive, UnwrittenAudio& ioUnwritten);
-    void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten);
+    std::vector<boost::intrusive_ptr<AudioFileCache>> GetCaches() const;
     bool IsRunning() const { return mIsRunning; }
 
     boost::signals2::signal<void()>& GetCacheOverloadSignal() { return mOverload; }
@@ -72,7 +68,6 @@ private:
     BlockPtr GetCacheBlock(bool inMayWait);
     BlockPtr TakeFromPool();
     BlockPtr TakeFromPoolOrGrow(bool inOnlyBelowCeiling);
-    void ReleaseCacheBlock(const BlockPtr& inBlock);
     static bool ReleaseCacheBlock_Static(const BlockPtr& inBlock);
     /// True when the growth would pass the ceiling; the caller signals that after it has released the pool.
     bool GrowCacheSize(bool inOnlyBelowCeiling);
@@ -81,8 +76,6 @@ private:
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
     void ServeCaches();
-    void ServeDrive(const Drive& inDrive);
-    std::vector<boost::intrusive_ptr<AudioFileCache>> GetCaches() const;
     static void SignalCacheOverload_UIThread();
     void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 

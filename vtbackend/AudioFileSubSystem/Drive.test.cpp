@@ -234,6 +234,31 @@ TEST_F(DriveThreads, GoOnWithOtherFilesHoweverOftenSomebodyLooksIntoOneThatHangs
     while (!read(stuck, 1)) std::this_thread::yield();
 }
 
+/// The first of them was missing when the engine started.
+TEST_F(DriveThreads, ThatSleepKeepNobodyFromOpeningADocumentOfAnother) {
+    vidavad::proplist::PropList asleep, awake;
+    FilePtr song = Record(mDrive / "song.wav"), other = Create();
+    ASSERT_TRUE(Write(song) && Write(other));
+    song->EndWrite(true);
+    song->SerializeOut(asleep);
+    other->SerializeOut(awake);
+    AudioFileSystem::LeaveAudioToNextRun();
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    mDrive.PullOut();
+    ASSERT_TRUE(mStore.Recover());
+    mDrive.PlugIn();
+
+    mDrive.Sleep();
+    std::thread opener([&] { song = AudioFileSystem::AudioFileCreateFromSerialized(asleep); });
+    mDrive.WaitUntilAsked();
+    other = AudioFileSystem::AudioFileCreateFromSerialized(awake);
+    EXPECT_TRUE(other && CountRight(other) == kFrames);
+    mDrive.Wake();
+    opener.join();
+    EXPECT_TRUE(song && CountRight(song) == kFrames);
+}
+
 TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
     FilePtr take = Record(mDrive / "take.wav");
     ASSERT_TRUE(Write(take));

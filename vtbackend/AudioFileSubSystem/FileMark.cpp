@@ -25,12 +25,4 @@ FileMark FileMark::Of(const vidavad::UTF16String& inPath) {
             ToNanoseconds(status.stx_mtime), static_cast<std::int64_t>(status.stx_size)};
 }
 
-FileMark FileMark::FromNumbers(const std::vector<std::int64_t>& inNumbers) {
-    return inNumbers.size() < 3 ? FileMark() : FileMark{inNumbers[0], inNumbers[1], inNumbers[2]};
-}
-
-bool FileMark::Fits(const FileMark& inFile) const {
-    return IsEmpty() || origin == inFile.origin || (date == inFile.date && size == inFile.size);
-}
-
 }  // namespace vtb::afs

@@ -14,12 +14,16 @@ struct FileMark {
     std::int64_t size = 0;    // bytes
 
     static FileMark Of(const vidavad::UTF16String& inPath);  // empty when there is no file
-    static FileMark FromNumbers(const std::vector<std::int64_t>& inNumbers);
+    static FileMark FromNumbers(const std::vector<std::int64_t>& inNumbers) {
+        return inNumbers.size() < 3 ? FileMark() : FileMark{inNumbers[0], inNumbers[1], inNumbers[2]};
+    }
     std::vector<std::int64_t> ToNumbers() const { return {origin, date, size}; }
 
     bool IsEmpty() const { return origin == 0 && date == 0 && size == 0; }
     /// Also when the file was written into meanwhile, or has come back from a copy. An empty one fits any file.
-    bool Fits(const FileMark& inFile) const;
+    bool Fits(const FileMark& inFile) const {
+        return IsEmpty() || origin == inFile.origin || (date == inFile.date && size == inFile.size);
+    }
 };
 
 }  // namespace vtb::afs

@@ -18,7 +18,6 @@
 #include <exception>
 #include <initializer_list>
 #include <iterator>
-#include <tuple>
 #include <utility>
 
 // The block table file; every field is a 32-bit little-endian word:
@@ -33,7 +32,6 @@ namespace vtb::afs {
 
 using vidavad::filesupport::Dir;
 using vidavad::filesupport::File;
-using vidavad::threads::Clock;
 
 namespace {
 
@@ -81,10 +79,14 @@ void DeleteForeignFiles(std::initializer_list<File> inFiles) {
         if (!file.IsOwn()) fileutils::DeleteAFile(file);
 }
 
+std::unique_ptr<RecoveryFileReader> ReadList(const File& inFile) {
+    return inFile.IsOwn() ? std::make_unique<RecoveryFileReader>(inFile) : nullptr;
+}
+
 /// Whether the record tells of audio that the disk has not taken.
 bool IsMissing(const FileSystemSerializer::Record& inRecord, const UnwrittenAudio& inUnwritten) {
     const auto& [source, position, bytes, flags, next] = inRecord;
-    return (flags & kBlock_InUse) != 0 && (flags & kBlock_Null) == 0 && inUnwritten.Contains(source, position);
+    return (flags & kBlock_InUse) != 0 && (flags & kBlock_Null) == 0 && inUnwritten.Contains({source, position});
 }
 
 constexpr std::int64_t kRecordSize = sizeof(FileSystemSerializer::Record);
@@ -105,20 +107,11 @@ FileSystemSerializer::~FileSystemSerializer() {
     StopFlushing();
 }
 
-bool FileSystemSerializer::Initialize(const vidavad::UTF16String& inFolder) {
-    return SetUp(inFolder, false);
-}
-
-bool FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inFolder) {
-    return SetUp(inFolder, true);
-}
-
 bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKeepBlocks) {
     StopFlushing();
     const std::lock_guard lock(mWriteMutex);
     mBlockTable.reset();
-    mFileListReader.reset();
-    mSettingsReader.reset();
+    for (List* const list : {&mFileList, &mSettings}) list->reader.reset();
     try {
         const File blocks = GetBlockTableFile(inFolder), log = GetLogFile(inFolder);
         if (!inKeepBlocks) DeleteForeignFiles({blocks, log});
@@ -141,27 +134,23 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     }
     mFolder = inFolder;
     if (inKeepBlocks) {
-        mFileListReader = ReadFileList(mFolder);
-        const File settings = GetSettingsFile(mFolder);
-        if (settings.IsOwn()) mSettingsReader = std::make_unique<RecoveryFileReader>(settings);
+        mFileList.reader = ReadFileList(mFolder);
+        mSettings.reader = ReadList(GetSettingsFile(mFolder));
     }
     {
         const auto lists = LockLists();
-        mFileListWriter = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
-        mSettingsWriter = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
-        mOwesFileList = mOwesSettings = false;
+        mFileList.writer = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
+        mSettings.writer = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
+        mFileList.isOwed = mSettings.isOwed = false;
     }
     const std::lock_guard changes(mChangeMutex);
     mChanges = {};
     mOwed = {};
     mWrittenChanges = mChangesWithAudio = 0;
-    mIsFlushPending = false;
-    mFlushTime = Clock::kNever;
+    mIsFlushPending = mIsFlushPosted = false;
     mIsRecording = mBlockTable != nullptr;
     mIsMissing = !mIsRecording;
-    FillReserve();
     mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
-    mFlushExecutor->CallAsynchronously([this] { FlushWhenDue(); });
     return true;
 }
 
@@ -172,37 +161,31 @@ void FileSystemSerializer::StopFlushing() {
         const std::lock_guard lock(mChangeMutex);
         executor = std::move(mFlushExecutor);
         mIsRecording = mIsFlushPending = false;
-        mFlushTimeChanged.notify_all();
     }
     if (!executor) return;
     executor->Terminate();
     executor->WaitUntilDrained();
 }
 
-void FileSystemSerializer::LetGo() {
-    StopWriting([] {});
-}
-
 void FileSystemSerializer::Terminate() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
-    StopWriting([this] {
+    StopWriting(true);
+}
+
+/// Without writers nothing is written any more, whoever still opens or closes files. They are deleted before others may
+/// have the folder.
+void FileSystemSerializer::StopWriting(bool inDeleteFiles) {
+    StopFlushing();
+    const std::lock_guard lock(mWriteMutex);
+    const auto lists = LockLists();
+    if (!mFileList.writer) return;
+    if (inDeleteFiles) {
         for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) {
             fileutils::DeleteAFile(File(path));
             vidavad::filesupport::DeleteLeftoversOfSaves(File(path));  // of a run that was killed
         }
-    });
-}
-
-/// Without writers nothing is written any more, whoever still opens or closes files. The step comes before others may
-/// have the folder, and can be taken again after it has failed.
-void FileSystemSerializer::StopWriting(const std::function<void()>& inLastStep) {
-    StopFlushing();
-    const std::lock_guard lock(mWriteMutex);
-    const auto lists = LockLists();
-    if (!mFileListWriter) return;
-    inLastStep();
-    mFileListWriter.reset();
-    mSettingsWriter.reset();
+    }
+    for (List* const list : {&mFileList, &mSettings}) list->writer.reset();
     mBlockTable.reset();
 }
 
@@ -233,28 +216,9 @@ void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlo
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
     const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
-    try {
-        mChanges.blocks[inIndex] = MakeRecord(inBlock);
-    } catch (const std::bad_alloc&) {
-        if (mReserve.empty()) throw;
-        Records::node_type record = std::move(mReserve.back());
-        mReserve.pop_back();
-        record.key() = inIndex;
-        record.mapped() = MakeRecord(inBlock);
-        mChanges.blocks.insert(std::move(record));
-    }
+    mChanges.blocks[inIndex] = MakeRecord(inBlock);
     ++mChanges.count;
     ScheduleFlush();
-}
-
-/// Called with mChangeMutex held.
-void FileSystemSerializer::FillReserve() {
-    constexpr std::size_t kReserve = 1000;
-    mReserve.reserve(kReserve);
-    while (mReserve.size() < kReserve) {
-        Records record{{0, {}}};
-        mReserve.push_back(record.extract(record.begin()));
-    }
 }
 
 void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
@@ -296,28 +260,20 @@ bool FileSystemSerializer::AreOnDiskWithAudio(std::uint64_t inChangeCount) const
 /// Called with mChangeMutex held.
 void FileSystemSerializer::ScheduleFlush() {
     mIsFlushPending = true;
-    if (mFlushTime != Clock::kNever) return;
-    mFlushTime = Clock::After(kFlushDelayInMilliseconds);
-    mFlushTimeChanged.notify_all();
+    if (!mFlushExecutor || mIsFlushPosted) return;
+    mFlushExecutor->CallAsynchronously([this] { FlushWhenDue(); }, kFlushDelayInMilliseconds);
+    mIsFlushPosted = true;
 }
 
-/// What the flush executor runs until it ends.
 void FileSystemSerializer::FlushWhenDue() {
     std::unique_lock lock(mChangeMutex);
-    while (mFlushExecutor) {
-        if (Clock::Now() < mFlushTime) {
-            Clock::WaitUntil(mFlushTimeChanged, lock, mFlushTime);
-            continue;
-        }
-        mFlushTime = Clock::kNever;
-        if (IsMuchUnderWay()) {
-            ScheduleFlush();
-            continue;
-        }
+    if (!IsMuchUnderWay()) {
         lock.unlock();
         FlushBlockList();
         lock.lock();
     }
+    mIsFlushPosted = false;
+    if (mIsFlushPending) ScheduleFlush();
 }
 
 /// An operation writes hours of audio within seconds, and much slower while the disk takes what came before. Nobody
@@ -351,30 +307,28 @@ bool FileSystemSerializer::FlushBlockList() {
 /// The changes were taken first: what follows then covers all audio and every source that they tell of.
 bool FileSystemSerializer::WriteOwedChanges() {
     const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
-    if (!WriteOwedLists() || !WriteChanges(unwritten)) return false;
+    if (!WriteOwedLists()) return false;
+    WriteChanges(unwritten);
     mOwed.KeepOnly(unwritten);
     const std::lock_guard lock(mChangeMutex);
     mWrittenChanges = mOwed.count;
     if (unwritten.IsEmpty()) mChangesWithAudio = mOwed.count;
-    FillReserve();
     return unwritten.IsEmpty();
 }
 
-bool FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
-    if (!mBlockTable) return true;
-    try {
-        for (const Run& run : mOwed.runs) WriteRecords(run.first, run.records.data(), run.records.size());
-        for (auto [index, record] : mOwed.blocks) {
-            if (IsMissing(record, inUnwritten) && !FindCopy(record))
-                record[kByteCount] = 0;  // for the next run it is a gap, not old audio
-            WriteRecords(index, &record, 1);
-        }
-        if (mOwed.heads) mBlockTable->Write(0, &*mOwed.heads, sizeof(FreeListHeads));
-        mBlockTable->Commit();
-        return true;
-    } catch (const vidavad::filesupport::file_exception&) {
-        return false;
+void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
+    if (!mBlockTable) return;
+    const auto write = [this](BlockIndex inFirst, const Record* inRecords, std::size_t inCount) {
+        mBlockTable->Write(GetOffset(inFirst), inRecords, inCount * sizeof(Record));
+    };
+    for (const Run& run : mOwed.runs) write(run.first, run.records.data(), run.records.size());
+    for (auto [index, record] : mOwed.blocks) {
+        if (IsMissing(record, inUnwritten) && !FindCopy(record))
+            record[kByteCount] = 0;  // for the next run it is a gap, not old audio
+        write(index, &record, 1);
     }
+    if (mOwed.heads) mBlockTable->Write(0, &*mOwed.heads, sizeof(FreeListHeads));
+    mBlockTable->Commit();
 }
 
 void FileSystemSerializer::AddCopies(const AudioCopies& inCopies) {
@@ -392,12 +346,9 @@ bool FileSystemSerializer::FindCopy(Record& ioRecord) const {
     const std::lock_guard lock(mChangeMutex);
     const auto copy = mCopies.find({ioRecord[0], ioRecord[1]});
     if (copy == mCopies.end()) return false;
-    std::tie(ioRecord[0], ioRecord[1]) = copy->second;
+    ioRecord[0] = copy->second.source;
+    ioRecord[1] = copy->second.block;
     return true;
-}
-
-void FileSystemSerializer::WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount) {
-    mBlockTable->Write(GetOffset(inFirst), inRecords, inCount * sizeof(Record));
 }
 
 std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
@@ -445,70 +396,49 @@ FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {
 
 vidavad::proplist::PropList* FileSystemSerializer::GetFileListRecoveryData() {
     const auto lock = LockLists();
-    return mFileListWriter ? mFileListWriter->GetRecoveryPropList(false) : nullptr;
+    return mFileList.writer ? mFileList.writer->GetRecoveryPropList(false) : nullptr;
 }
 
 vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
     const auto lock = LockLists();
-    return mSettingsWriter ? mSettingsWriter->GetRecoveryPropList(true) : nullptr;
+    return mSettings.writer ? mSettings.writer->GetRecoveryPropList(true) : nullptr;
 }
 
 void FileSystemSerializer::WriteFileListRecoverySoon() {
-    {
-        const auto lists = LockLists();
-        if (!mFileListWriter) return;
-        mOwesFileList = true;
-    }
+    mFileList.isOwed = true;
     const std::lock_guard lock(mChangeMutex);
     ScheduleFlush();
 }
 
-bool FileSystemSerializer::WriteFileListRecovery() {
-    const std::lock_guard lock(mWriteMutex);
-    return WriteList(mFileListWriter, mOwesFileList);
-}
-
-bool FileSystemSerializer::WriteSettingsRecovery() {
-    const std::lock_guard lock(mWriteMutex);
-    return WriteList(mSettingsWriter, mOwesSettings);
-}
-
 /// Writes a copy, since whoever changes the list must not wait for the disk. What the disk refuses is written with the
 /// next flush.
-bool FileSystemSerializer::WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed) {
+bool FileSystemSerializer::WriteList(List& ioList) {
+    const std::lock_guard write(mWriteMutex);
     std::unique_lock lists = LockLists();
-    if (!inWriter) return false;
-    ioIsOwed = false;
-    try {
-        RecoveryFileWriter copy = *inWriter;
-        lists.unlock();
-        if (copy.WriteRecoveryDataToFile()) return true;
-    } catch (const std::exception&) {
-        vidavad::debug::TraceFailure("The recovery files could not be written");
-    }
-    if (!lists) lists.lock();
-    ioIsOwed = true;
+    if (!ioList.writer) return false;
+    ioList.isOwed = false;
+    RecoveryFileWriter copy = *ioList.writer;
+    lists.unlock();
+    if (copy.WriteRecoveryDataToFile()) return true;
+    ioList.isOwed = true;
     const std::lock_guard lock(mChangeMutex);
     ScheduleFlush();
     return false;
 }
 
 bool FileSystemSerializer::WriteOwedLists() {
-    std::unique_lock lists = LockLists();
-    const bool owesFileList = mOwesFileList, owesSettings = mOwesSettings;
-    lists.unlock();
-    const bool isFileListWritten = !owesFileList || WriteFileListRecovery();
-    return (!owesSettings || WriteSettingsRecovery()) && isFileListWritten;
+    const bool isFileListWritten = !mFileList.isOwed || WriteList(mFileList);
+    return (!mSettings.isOwed || WriteList(mSettings)) && isFileListWritten;
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredFileListData() const {
     const std::lock_guard lock(mWriteMutex);
-    return mFileListReader ? mFileListReader->GetRecoveryPropList() : nullptr;
+    return mFileList.reader ? mFileList.reader->GetRecoveryPropList() : nullptr;
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredSettingsData() const {
     const std::lock_guard lock(mWriteMutex);
-    return mSettingsReader ? mSettingsReader->GetRecoveryPropList() : nullptr;
+    return mSettings.reader ? mSettings.reader->GetRecoveryPropList() : nullptr;
 }
 
 // ---- Folders
@@ -527,8 +457,7 @@ bool FileSystemSerializer::HasRecoveryFiles(const vidavad::UTF16String& inFolder
 }
 
 std::unique_ptr<RecoveryFileReader> FileSystemSerializer::ReadFileList(const vidavad::UTF16String& inFolder) {
-    const File file = GetFileListFile(inFolder);
-    return file.IsOwn() ? std::make_unique<RecoveryFileReader>(file) : nullptr;
+    return ReadList(GetFileListFile(inFolder));
 }
 
 void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) {

@@ -1,11 +1,10 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
-#include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <array>
-#include <condition_variable>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -26,7 +25,6 @@ class AsyncExecutor;
 
 namespace vtb::afs {
 
-using AudioPlace = std::pair<SourceIndex, std::uint32_t>;  // a block of a source
 using AudioCopies = std::map<AudioPlace, AudioPlace>;
 
 class BlockTable;
@@ -37,11 +35,10 @@ class RecoveryFileWriter;
 /// The files from which the next run rebuilds the audio file system after a crash: the block table with its log, the
 /// list of backing files, and the temp directories. A clean stop deletes them.
 ///
-/// Changes are collected and written about a second later, on a thread of their own, which needs no memory to be told.
-/// What could not be written stays owed. A change of a block can also be noted while memory is short, since whoever
-/// closes a file can't fail. Whatever a power failure interrupts, the files are as they were after one of these
-/// flushes: first the audio goes to the disk, then the list of the files that it lies in, then the table that tells of
-/// it. Any thread may call it.
+/// Changes are collected and written about a second later, on a thread of their own. What could not be written stays
+/// owed. Whatever a power failure interrupts, the files are as they were after one of these flushes: first the audio
+/// goes to the disk, then the list of the files that it lies in, then the table that tells of it. Any thread may call
+/// it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -59,11 +56,11 @@ public:
 
     /// Starts the files of a new run in the folder. Like the next one false, with everything as it was, while another
     /// process uses the folder.
-    bool Initialize(const vidavad::UTF16String& inFolder);
+    bool Initialize(const vidavad::UTF16String& inFolder) { return SetUp(inFolder, false); }
     /// Opens what a crashed run left in the folder, and goes on with it.
-    bool InitializeForRecovery(const vidavad::UTF16String& inFolder);
-    void LetGo();      // stops writing and leaves the files to the next run
-    void Terminate();  // stops writing and deletes the files
+    bool InitializeForRecovery(const vidavad::UTF16String& inFolder) { return SetUp(inFolder, true); }
+    void LetGo() { StopWriting(false); }  // leaves the files to the next run
+    void Terminate();                     // deletes them
 
     void UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock);
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
@@ -84,8 +81,8 @@ public:
     vidavad::proplist::PropList* GetFileListRecoveryData();  // null without files
     vidavad::proplist::PropList* GetSettingsRecoveryData();  // emptied; null without files
     void WriteFileListRecoverySoon();                        // many changes share one save
-    bool WriteFileListRecovery();
-    bool WriteSettingsRecovery();
+    bool WriteFileListRecovery() { return WriteList(mFileList); }
+    bool WriteSettingsRecovery() { return WriteList(mSettings); }
 
     const vidavad::proplist::PropList* GetRecoveredFileListData() const;  // null when there is none
     const vidavad::proplist::PropList* GetRecoveredSettingsData() const;
@@ -119,17 +116,20 @@ private:
 
     bool SetUp(const vidavad::UTF16String& inFolder, bool inKeepBlocks);
     void StopFlushing();
-    void StopWriting(const std::function<void()>& inLastStep);
-    bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed);
+    void StopWriting(bool inDeleteFiles);
+    struct List {                                    // a property list, and its file
+        std::unique_ptr<RecoveryFileReader> reader;  // of what a crashed run left; guarded by mWriteMutex
+        std::unique_ptr<RecoveryFileWriter> writer;  // null: nothing is written
+        std::atomic<bool> isOwed{false};             // it has changed since it was written
+    };
+    bool WriteList(List& ioList);
     bool WriteOwedLists();
-    void FillReserve();
     void ScheduleFlush();
     void FlushWhenDue();
     bool IsMuchUnderWay();
     bool WriteOwedChanges();
-    bool WriteChanges(const UnwrittenAudio& inUnwritten);
+    void WriteChanges(const UnwrittenAudio& inUnwritten);
     bool FindCopy(Record& ioRecord) const;
-    void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
     const AudioFlush mBringAudioToDisk;
@@ -138,23 +138,19 @@ private:
     vidavad::UTF16String mFolder;
     std::unique_ptr<LoggedFile> mBlockTable;
     Changes mOwed;  // taken out of mChanges, and not yet on the disk
-    std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
 
     mutable std::recursive_mutex mListMutex;
-    std::unique_ptr<RecoveryFileWriter> mFileListWriter, mSettingsWriter;
-    bool mOwesFileList = false, mOwesSettings = false;  // changed since they were written
+    List mFileList, mSettings;
 
     mutable std::mutex mChangeMutex;
     Changes mChanges;
-    std::vector<Records::node_type> mReserve;  // for what changes while there is no memory
     std::uint64_t mWrittenChanges = 0, mChangesWithAudio = 0;
-    std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null: its thread is to end
-    std::condition_variable mFlushTimeChanged;
-    vidavad::threads::Clock::Nanoseconds mFlushTime = vidavad::threads::Clock::kNever;
+    std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null once writing has stopped
     AudioCopies mCopies;
     bool mIsRecording = false;  // there is a block table file
     bool mIsMissing = false;    // there is none, though a folder was given for it
     bool mIsFlushPending = false;
+    bool mIsFlushPosted = false;
     std::size_t mChangedBlocksBefore = 0;  // when a posted flush last came
     std::uint32_t mFlushDelays = 0;        // of the next one
 };

@@ -3,7 +3,6 @@
 #include "support/AudioStore.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
-#include "support/NoMemory.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
@@ -124,29 +123,6 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     test::FlushRecoveryFiles(clock);
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), count + 1);
     EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
-}
-
-TEST(FileSystemSerializerThreads, WhatThereWasNoMemoryForIsWrittenWithoutAnotherChange) {
-    test::TempFolder folder;
-    test::ManualClock clock;
-    FileSystemSerializer serializer;
-    serializer.Initialize(folder.Path().u16string());
-    std::uint32_t count = 0;
-    const auto add = [&] { serializer.UpdateBlock(count++, VirtualAudioBlock()); };
-    for (bool isWritten = false; !isWritten;) {
-        add();
-        serializer.WriteFileListRecoverySoon();
-        const test::NoMemory here(test::NoMemory::kThisThread, static_cast<int>(count));
-        isWritten = serializer.FlushBlockList();
-    }
-    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
-    add();
-    {
-        const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
-        while (!elsewhere.HasRefused()) clock.Advance(std::chrono::seconds(1));
-    }
-    test::FlushRecoveryFiles(clock);
-    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
 }
 
 TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {

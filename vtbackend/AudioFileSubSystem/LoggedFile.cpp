@@ -1,5 +1,6 @@
 #include "vtbackend/AudioFileSubSystem/LoggedFile.h"
 
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <cstring>
@@ -64,11 +65,6 @@ bool ReadChange(IPlatformByteStream& ioLog, std::int64_t inPosition, std::uint64
     outNumber = ReadWord(change, kNumber);
     outPieces = change.substr(kHeader);
     return true;
-}
-
-const File& MadeWhenMissing(const File& inFile) {
-    File(inFile).Create();
-    return inFile;
 }
 
 }  // namespace

@@ -6,10 +6,6 @@
 namespace vtb::afs {
 
 RecoveryFileReader::RecoveryFileReader(const vidavad::filesupport::File& inFile) {
-    LoadRecoveryData(inFile);
-}
-
-void RecoveryFileReader::LoadRecoveryData(const vidavad::filesupport::File& inFile) {
     vidavad::UTF8String token;
     std::uint32_t version = 0;  // earlier ones didn't tell
     const bool isValid = vidavad::proplist::utils::LoadPropList(inFile, mRoot) &&
@@ -19,10 +15,6 @@ void RecoveryFileReader::LoadRecoveryData(const vidavad::filesupport::File& inFi
     if (isValid && version <= kRecoveryFileVersion) return;
     mRoot.Clear();
     mTypeIdentifier.clear();
-}
-
-const vidavad::proplist::PropList* RecoveryFileReader::GetRecoveryPropList() const {
-    return mRoot.GetSubList("Data");
 }
 
 bool RecoveryFileReader::IsRecoveryFile(const vidavad::filesupport::File& inFile) {

@@ -10,15 +10,13 @@ class RecoveryFileReader {
 public:
     explicit RecoveryFileReader(const vidavad::filesupport::File& inFile);
 
-    const vidavad::proplist::PropList* GetRecoveryPropList() const;  // null without data
+    const vidavad::proplist::PropList* GetRecoveryPropList() const { return mRoot.GetSubList("Data"); }  // or null
     const vidavad::UTF16String& GetTypeIdentifier() const { return mTypeIdentifier; }
 
     /// By its name: a file whose writer was made for a folder.
     static bool IsRecoveryFile(const vidavad::filesupport::File& inFile);
 
 private:
-    void LoadRecoveryData(const vidavad::filesupport::File& inFile);
-
     vidavad::UTF16String mTypeIdentifier;
     vidavad::proplist::PropList mRoot;
 };

@@ -16,13 +16,9 @@ SemiPersistentFileManager& SemiPersistentFileManager::GetInstance() {
 
 boost::intrusive_ptr<SemiPersistentFileToken> SemiPersistentFileManager::GetTokenForTempRender(
     const vidavad::UTF16String& inPath) {
-    AddTempRender(inPath);
-    return new SemiPersistentFileToken(inPath);
-}
-
-void SemiPersistentFileManager::AddTempRender(const vidavad::UTF16String& inPath) {
     const std::lock_guard lock(mLock);
     mPaths.insert(inPath);
+    return new SemiPersistentFileToken(inPath);
 }
 
 void SemiPersistentFileManager::DoneWithTempRender(const vidavad::UTF16String& inPath) {

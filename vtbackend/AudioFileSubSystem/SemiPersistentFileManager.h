@@ -31,7 +31,6 @@ public:
 private:
     friend class SemiPersistentFileToken;
 
-    void AddTempRender(const vidavad::UTF16String& inPath);
     void DoneWithTempRender(const vidavad::UTF16String& inPath);
 
     std::mutex mLock;

@@ -58,14 +58,13 @@ std::int64_t VirtualAudioFile::ReadPieceOfFrames(std::int64_t inPosition, std::i
     const std::int64_t alignment = mFrameAlignment;
     const std::uint32_t offsetInBlock = OffsetInBlock(inPosition);
     const std::int64_t whole = std::min((mBlockSize - offsetInBlock) / alignment, inFrames);
-    const Place place = FindPlace(inPosition);
-    if (whole > 0 && !place.isSilent) {
-        const auto block = GetBlockForReading(place);
+    const auto place = FindPlace(inPosition);
+    if (whole > 0 && place) {
+        const auto block = GetBlockForReading(*place);
         if (!block) return 0;
         (*block)->ReadInPlace([&](unsigned char* inData) { inConvert(inData + offsetInBlock, whole, inOffset); });
         return whole;
     }
-    // Not in a shared buffer: whoever has one may be waiting for reads to end.
     thread_local std::vector<unsigned char> tFrames;
     const auto bytes = static_cast<std::uint32_t>(std::max<std::int64_t>(whole, 1) * alignment);
     if (tFrames.size() < bytes) tFrames.resize(bytes);
@@ -99,10 +98,12 @@ bool VirtualAudioFile::WriteFrames(std::int64_t inStart, std::int64_t inCount, c
         if (whole > 0) {
             if (!WritePiece(bytes, isWrittenThrough, std::ref(convert))) return false;
         } else {  // a frame that two blocks share
-            const AudioFileSystem::ScSharedBuffer buffer(mSystem.get());
-            if (!buffer.Get()) return false;
-            convert(buffer.Get());
-            if (SeekWrite(mPosition, bytes, buffer.Get(), isWrittenThrough) != bytes) return false;
+            unsigned char* const buffer = mSystem->GetSharedBufferImpl();
+            if (!buffer) return false;
+            convert(buffer);
+            const bool isWritten = SeekWrite(mPosition, bytes, buffer, isWrittenThrough) == bytes;
+            mSystem->ReleaseSharedBufferImpl(buffer);
+            if (!isWritten) return false;
         }
         done += frames;
     }

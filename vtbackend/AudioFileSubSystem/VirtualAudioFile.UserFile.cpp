@@ -1,7 +1,7 @@
 // The file of the user that a virtual audio file reads from or writes into, from its opening to its end:
 //
 //   to come   its source awaits it: the drive has not made it yet, and may sleep. Blocks stay in memory.
-//   written   mIsUserFileWritten, and its source has a writer. New blocks go to its end, and writes change them there.
+//   written   its source has a writer. New blocks go to its end, and writes change them there.
 //   final     its source has none: it was only to be read, has ended, or went quiet. All blocks in it are committed, so
 //             a write first moves a block to temporary storage.
 //   gone      mUserFile is kNoSource: its last block was moved away, and the source was closed for the next file.
@@ -30,14 +30,14 @@ namespace vtb::afs {
 
 /// Where new blocks go: to this file while it is written, else to temporary storage.
 SourceIndex VirtualAudioFile::GetDirectTarget() const {
-    if (!mIsUserFileWritten) return kNoSource;
-    const auto source = mSystem->GetAudioFileSourceImpl(mUserFile);
-    return source && source->HasWriter() ? mUserFile.load() : kNoSource;
+    const SourceIndex userFile = mUserFile;
+    const auto source = userFile == kNoSource ? nullptr : mSystem->GetAudioFileSourceImpl(userFile);
+    return source && source->HasWriter() ? userFile : kNoSource;
 }
 
 /// Before the block is marked as dirty: whoever writes it from then on needs to know how much of it is audio.
 void VirtualAudioFile::ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const {
-    if (!mIsUserFileWritten || inBlock.sourceIndex != mUserFile) return;
+    if (inBlock.sourceIndex != mUserFile) return;
     mSystem->GetAudioFileSourceImpl(mUserFile)->ExtendAudioTo(std::int64_t{inBlock.sourceBlock} * mBlockSize + inEnd);
 }
 
@@ -53,14 +53,13 @@ VirtualAudioFile::Moved VirtualAudioFile::MoveBlocks(const std::function<bool(Bl
 }
 
 bool VirtualAudioFile::IsUnwrittenInPlace(BlockIndex inBlock) const {
-    const VirtualAudioBlock& block = *GetRecord(inBlock);
-    return mSystem->FindSourceInPlace(inBlock) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+    return mSystem->FindSourceInPlace(inBlock) && mCache->IsDirty(GetRecord(inBlock)->GetPlace());
 }
 
 /// What the disk refused moves to temporary storage: when the file came back without a writer after it went quiet, and
 /// that of a recording, which goes on there. False when there is nothing of the kind, or no room.
 bool VirtualAudioFile::MoveFailedBlocks() {
-    if (!mIsUserFileWritten || mUserFile == kNoSource) return false;
+    if (mUserFile == kNoSource) return false;
     const bool isStillWritten = GetDirectTarget() != kNoSource;
     if (isStillWritten && !mIsHighPriorityWrite && !mOwesEndOfTake) return false;
     const Moved moved = MoveBlocks([this](BlockIndex i) { return IsUnwrittenInPlace(i); });
@@ -81,7 +80,7 @@ bool VirtualAudioFile::LeaveRefusingFolder() {
     mSystem->MeasureTempDrives();
     const Moved moved = MoveBlocks([this](BlockIndex inBlock) {
         const VirtualAudioBlock& block = *GetRecord(inBlock);
-        return !block.Is(kBlock_Null) && mCache->HasFailedWrite(block.sourceBlock, block.sourceIndex) &&
+        return !block.Is(kBlock_Null) && mCache->HasFailedWrite(block.GetPlace()) &&
                mSystem->LeaveTempDrive(block.sourceIndex);
     });
     return moved.isAny && moved.areAll;

@@ -10,7 +10,6 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
-#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <algorithm>
@@ -57,16 +56,14 @@ void VirtualAudioFile::Release() const {
 /// Of the user's file, or of where the audio begins.
 Drive::Ptr VirtualAudioFile::GetDrive() const {
     const SourceIndex userFile = mUserFile;
-    const auto source = mSystem->GetAudioFileSourceImpl(userFile != kNoSource ? userFile : FindPlace(0).sourceIndex);
+    const auto source =
+        mSystem->GetAudioFileSourceImpl(userFile != kNoSource ? userFile : FindPlace(0).value_or(AudioPlace()).source);
     return source ? source->GetDrive() : Drive::OfTempFolder(1);
 }
 
 VirtualAudioFile::~VirtualAudioFile() {
-    // The user's file ends where the audio does.
-    vidavad::threads::InsistForAWhile("A file may have more than its audio", [this] {
-        if (GetDirectTarget() != kNoSource) EndWrite(false);
-    });
-    if (mSystem && mSystem->mIsEnding && !mSystem->mHasEnded && LeaveUnwrittenAudio())
+    if (GetDirectTarget() != kNoSource) EndWrite(false);  // the user's file ends where the audio does
+    if (mSystem && mSystem->mPhase == AudioFileSystem::Phase::kEnding && LeaveUnwrittenAudio())
         mSystem->mIsLeftToNextRun = mIsRestored = true;
     mCache->Close();  // while the blocks are still ours
     AudioFileSystem::CloseAudioFile(this);
@@ -82,35 +79,20 @@ bool VirtualAudioFile::Create() {
 
 bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSource, std::int64_t inLength) {
     const std::lock_guard lock(mMutex);
-    const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSource) : nullptr;
-    if (!source) return false;
+    if (!mSystem || !mSystem->GetAudioFileSourceImpl(inSource)) return false;
     mIsQuiet = false;
     mUserFile = inSource;
-    mIsUserFileWritten = (mAudioSourceFlags & kSource_Direct) != 0;
     mPosition = 0;
     SetVirtualFilename(inName);
-    {
-        const std::lock_guard list(mListLock);  // first: a block that found no room here would hold the source for good
-        mBlocks.reserve(static_cast<std::size_t>(std::max<std::int64_t>(inLength, 0) / mBlockSize) + 1);
-    }
-    const bool isWrittenInPlace = GetDirectTarget() != kNoSource;
+    const std::uint32_t flags = GetDirectTarget() == kNoSource ? kBlock_InUse | kBlock_Committed : kBlock_InUse;
     for (std::int64_t rest = inLength; rest > 0; rest -= mBlockSize) {
-        const BlockIndex index = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, false);
+        const BlockIndex index = mSystem->TakeBlockInPlace(inSource, flags);
         if (index == kNoBlock) return false;
-        const std::uint32_t sourceBlock = source->ReserveBlock();
-        if (sourceBlock == kNoSourceBlock) {
-            mSystem->GiveBlocksBack({&index, 1});
-            return false;
-        }
-        VirtualAudioBlock& block = *GetRecord(index);
-        block.sourceIndex = inSource;
-        block.sourceBlock = sourceBlock;
-        block.byteCount = static_cast<std::uint32_t>(std::min<std::int64_t>(rest, mBlockSize));
-        if (isWrittenInPlace) block.flags &= ~kBlock_Committed;
+        GetRecord(index)->byteCount = static_cast<std::uint32_t>(std::min<std::int64_t>(rest, mBlockSize));
         RecordBlock(index);
         Append(index);
-        mLength += block.byteCount;
     }
+    mLength = std::max<std::int64_t>(inLength, 0);
     return true;
 }
 
@@ -203,11 +185,10 @@ std::uint32_t VirtualAudioFile::ReadBytes(std::int64_t inPosition, std::uint32_t
         const std::int64_t position = inPosition + done;
         const std::uint32_t piece = std::min(inCount - done, mBlockSize - OffsetInBlock(position));
         auto* const bytes = static_cast<unsigned char*>(outBytes) + done;
-        const Place place = FindPlace(position);
-        if (place.isSilent) {
+        if (const auto place = FindPlace(position); !place) {
             FillSilence(bytes, piece);
         } else {
-            const auto block = GetBlockForReading(place);
+            const auto block = GetBlockForReading(*place);
             if (!block) break;
             (*block)->ReadData(bytes, OffsetInBlock(position), piece);
         }
@@ -246,7 +227,8 @@ std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t
 
 /// False when the position could not be reached; a write there would land elsewhere.
 bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
-    if (!mSystem || mSystem->mHasEnded || (mBlocks.empty() && !AppendBlock())) return false;
+    if (!mSystem || mSystem->mPhase == AudioFileSystem::Phase::kEnded || (mBlocks.empty() && !AppendBlock()))
+        return false;
     const std::int64_t position = std::max<std::int64_t>(inPosition, 0);
     return static_cast<std::int64_t>(Seek(position, false)) == position;
 }
@@ -261,9 +243,7 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
     VirtualAudioBlock& block = *GetRecord(index);
     const std::uint32_t offset = OffsetInBlock(), end = offset + inCount;
     const bool replacesAll = offset == 0 && inCount >= block.byteCount;
-    if (!(inWriteThrough ? FillPartOfBlockThrough(index, offset, inCount, replacesAll, inFill)
-                         : FillPartOfBlock(index, offset, inCount, replacesAll, inFill)))
-        return false;
+    if (!ChangeBlock(index, offset, inCount, replacesAll, inWriteThrough, inFill)) return false;
     mPosition += inCount;
     block.byteCount = std::max(block.byteCount, end);
     RecordBlock(index);  // also for other bytes in its place: they go to the disk with it
@@ -310,7 +290,6 @@ bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
 /// Silence takes no storage, except in a file written in place, where others count on every byte.
 bool VirtualAudioFile::AppendSilentBlock() {
     if (GetDirectTarget() != kNoSource) return AppendBlock();
-    MakeRoomForBlock();
     const BlockIndex index = mSystem->GetANullBlockImpl(mAudioSourceFlags, true);
     if (index != kNoBlock) Append(index);
     return index != kNoBlock;
@@ -377,12 +356,6 @@ std::vector<BlockIndex> VirtualAudioFile::ExchangeBlocks(std::vector<BlockIndex>
     return inBlocks;
 }
 
-/// Before it is taken: one that found no room here would hold its source for good.
-void VirtualAudioFile::MakeRoomForBlock() {
-    const std::lock_guard list(mListLock);
-    if (mBlocks.size() == mBlocks.capacity()) mBlocks.reserve(2 * mBlocks.size() + 1);
-}
-
 /// Who records into a full drive tries it again and again: listeners hear of it once, until there is room.
 BlockIndex VirtualAudioFile::TakeStorage(std::uint32_t inFlags, SourceIndex inTarget) {
     using Shortage = AudioFileSystem::Shortage;
@@ -394,7 +367,6 @@ BlockIndex VirtualAudioFile::TakeStorage(std::uint32_t inFlags, SourceIndex inTa
 }
 
 bool VirtualAudioFile::AppendBlock() {
-    MakeRoomForBlock();
     const SourceIndex target = GetDirectTarget();
     BlockIndex index = TakeStorage(mAudioSourceFlags, target);
     if (index == kNoBlock && target != kNoSource && mIsHighPriorityWrite) {  // a recording goes on elsewhere
@@ -416,29 +388,29 @@ void VirtualAudioFile::ResetCurrentBlock() {
     mPosition = 0;
 }
 
-VirtualAudioFile::Place VirtualAudioFile::FindPlace(std::int64_t inPosition) const {
+std::optional<AudioPlace> VirtualAudioFile::FindPlace(std::int64_t inPosition) const {
     const auto index = static_cast<std::size_t>(inPosition / mBlockSize);
     const std::shared_lock list(mListLock);
     const VirtualAudioBlock* block = index < mBlocks.size() ? GetRecord(mBlocks[index]) : nullptr;
-    return block ? Place{block->Is(kBlock_Null), block->sourceIndex, block->sourceBlock} : Place{false, kNoSource, 0};
+    if (!block) return AudioPlace();
+    return block->Is(kBlock_Null) ? std::nullopt : std::optional(block->GetPlace());
 }
 
 /// All that hold the bytes between these positions, and those of the next few requests: who scans a file reads on
 /// there.
 void VirtualAudioFile::AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const {
     constexpr std::int64_t kRequestsAtATime = 4;
-    const Place last = FindPlace(inEnd - 1);
-    if (!Patience::IsOnThisThread() || last.isSilent || mCache->HasBlock(last.sourceBlock, last.sourceIndex)) return;
+    const auto last = FindPlace(inEnd - 1);
+    if (!Patience::IsOnThisThread() || !last || mCache->HasBlock(*last)) return;
     const std::int64_t end = std::min<std::int64_t>(inBegin + kRequestsAtATime * (inEnd - inBegin), mLength);
-    std::vector<AudioFileCache::Place> places;
+    std::vector<AudioPlace> places;
     for (std::int64_t position = inBegin - OffsetInBlock(inBegin); position < end; position += mBlockSize)
-        if (const Place place = FindPlace(position); !place.isSilent)
-            places.push_back({place.sourceBlock, place.sourceIndex});
+        if (const auto place = FindPlace(position)) places.push_back(*place);
     mCache->AskForBlocks(places);
 }
 
-boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(const Place& inPlace) const {
-    return mCache->GetBlockAccessor(inPlace.sourceBlock, inPlace.sourceIndex, false, false, false, false);
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(const AudioPlace& inPlace) const {
+    return mCache->GetBlockAccessor(inPlace, false, false, false, false);
 }
 
 std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
@@ -446,19 +418,28 @@ std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, st
     const Change change(*this);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || block->Is(kBlock_Null)) return 0;
-    const auto accessor = GetBlockForReading({false, block->sourceIndex, block->sourceBlock});
+    const auto accessor = GetBlockForReading(block->GetPlace());
     if (!accessor) return 0;
     (*accessor)->ReadData(outBytes, inOffset, inCount);
     return inCount;
 }
 
-/// inFill puts the new bytes into the cached block; the cache thread writes it. With inReplacesAll nothing else in the
-/// block counts, so it need not be read first.
-bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
-                                       bool inReplacesAll, const Fill& inFill) {
+/// inFill puts the new bytes into the cached block. With inReplacesAll nothing else in the block counts, so it need not
+/// be read first. With inWriteThrough it is on disk when this returns true; else that comes later.
+bool VirtualAudioFile::ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
+                                   bool inReplacesAll, bool inWriteThrough, const Fill& inFill) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
-    const auto accessor = ChangeBlock(inBlock, inOffset, inCount, inReplacesAll, false, inFill);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return false;
+    const auto accessor =
+        mCache->GetBlockAccessor(block->GetPlace(), inReplacesAll, inWriteThrough, true, mIsHighPriorityWrite);
     if (!accessor) return false;
+    ExtendUserFile(*block, inOffset + inCount);
+    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
+    if (inWriteThrough) {
+        VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
+        return accessor->Release();
+    }
     (*accessor)->SetDirty(true);
     static vidavad::debug::TraceSite trace("Write File", 6);
     if (trace.Enabled())
@@ -467,39 +448,18 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
     return true;
 }
 
-/// The same, but the block is on disk when this returns true.
-bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
-                                              bool inReplacesAll, const Fill& inFill) {
-    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
-    const auto accessor = ChangeBlock(inBlock, inOffset, inCount, inReplacesAll, true, inFill);
-    return accessor && accessor->Release();
-}
-
-boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset,
-                                                                       std::uint32_t inCount, bool inReplacesAll,
-                                                                       bool inWriteThrough, const Fill& inFill) {
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block || block->Is(kBlock_Null)) return {};
-    auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll, inWriteThrough,
-                                             true, mIsHighPriorityWrite);
-    if (!accessor) return {};
-    ExtendUserFile(*block, inOffset + inCount);
-    (*accessor)->ChangeInPlace(inOffset, inCount, inFill);
-    return accessor;
-}
-
 std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                            std::uint32_t inCount, bool inIsNewBlock) {
     const Change change(*this);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
-    return FillPartOfBlock(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
+    return ChangeBlock(inBlock, inOffset, inCount, inIsNewBlock, false, std::ref(copy)) ? inCount : 0;
 }
 
 std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                                   std::uint32_t inCount, bool inIsNewBlock) {
     const Change change(*this);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
-    return FillPartOfBlockThrough(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
+    return ChangeBlock(inBlock, inOffset, inCount, inIsNewBlock, true, std::ref(copy)) ? inCount : 0;
 }
 
 bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
@@ -508,7 +468,7 @@ bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std:
     const VirtualAudioBlock* block = GetRecord(inBlock);
     const bool replacesAll = block && inOffset == 0 && inCount >= block->byteCount;
     const auto fill = [&](unsigned char* outBytes) { std::memset(outBytes, inValue, inCount); };
-    return FillPartOfBlock(inBlock, inOffset, inCount, replacesAll, std::ref(fill));
+    return ChangeBlock(inBlock, inOffset, inCount, replacesAll, false, std::ref(fill));
 }
 
 bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {
@@ -540,24 +500,15 @@ bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
 bool VirtualAudioFile::MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes,
                                    std::uint32_t inCount) {
     if (inStorage == kNoBlock) return false;
-    struct Rest {  // what the block had before, or what it could not get
-        VirtualAudioFile& file;
-        BlockIndex storage;
-        ~Rest() { file.GiveStorageBack(storage); }
-    };
-    const Rest rest{*this, inStorage};
-    if (WriteBlockThrough(inStorage, inBytes, 0, inCount, true) != inCount) return false;
-    TakeOverStorage(inBlock, inStorage);
-    return true;
-}
-
-void VirtualAudioFile::GiveStorageBack(BlockIndex inStorage) {
-    const VirtualAudioBlock& rest = *GetRecord(inStorage);
+    const bool isWritten = WriteBlockThrough(inStorage, inBytes, 0, inCount, true) == inCount;
+    if (isWritten) TakeOverStorage(inBlock, inStorage);
+    const VirtualAudioBlock& rest = *GetRecord(inStorage);  // what the block had before, or what it could not get
     if (!rest.Is(kBlock_Null)) {
-        mCache->MarkClean(rest.sourceBlock, rest.sourceIndex);  // the place may soon be another file's
+        mCache->MarkClean(rest.GetPlace());  // the place may soon be another file's
         ForgetUserFileWithLastBlock(rest.sourceIndex);
     }
     mSystem->GiveBlocksBack({&inStorage, 1});
+    return isWritten;
 }
 
 /// The two records change places in their files; the other one then holds what the block had, and nobody reads it
@@ -581,7 +532,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
     const Change change(*this);
-    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && mIsUserFileWritten && mUserFile != kNoSource;
+    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && mUserFile != kNoSource;
     // On a drive that only sleeps, none has failed.
     if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
@@ -610,7 +561,7 @@ bool VirtualAudioFile::EndRecording() {
         const std::shared_lock list(mListLock);
         for (const BlockIndex index : mBlocks)
             if (const VirtualAudioBlock& block = *GetRecord(index); !block.Is(kBlock_Null))
-                places.emplace_back(block.sourceIndex, block.sourceBlock);
+                places.push_back(block.GetPlace());
     }
     mCache->CopyForNextRun(places, *drive);
     return true;
@@ -706,7 +657,7 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     outList.SetValue("BlockListStartIdx", mBlockListStart.load());
     outList.SetValue("UniqueID", mUniqueID.load());
     outList.SetValue("AudioSourceFlags", mAudioSourceFlags);
-    outList.SetValue("AudioSourceDirect", mIsUserFileWritten ? GetAudioSourceIndex() : -1);
+    outList.SetValue("AudioSourceDirect", static_cast<std::int32_t>(GetDirectTarget()));
     outList.SetValue("AudioSourceIndex", GetAudioSourceIndex());
     if (mSystem) mSystem->NoteStoredChanges(mChangeCount);
     AudioFormat_SerializeOut(mFormat, *outList.NewSubList("AudioFormat"));
@@ -746,10 +697,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     AudioFormat_SerializeIn(*formatList, format);
     SetFormat(format);
 
-    if (IsOwnUserFile(static_cast<SourceIndex>(audioSource))) {
-        mUserFile = static_cast<SourceIndex>(audioSource);
-        mIsUserFileWritten = directSource == audioSource;
-    }
+    if (IsOwnUserFile(static_cast<SourceIndex>(audioSource))) mUserFile = static_cast<SourceIndex>(audioSource);
     CommitBlocksWithoutWriter();
     if (!isWhole) ReplaceMissingAudio(length);
     return true;

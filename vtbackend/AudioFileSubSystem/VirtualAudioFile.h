@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -153,13 +154,6 @@ private:
 
     class Change;
 
-    /// Where the bytes of a block lie.
-    struct Place {
-        bool isSilent;  // nowhere: it is silence
-        SourceIndex sourceIndex;
-        std::uint32_t sourceBlock;
-    };
-
     std::uint32_t OffsetInBlock() const { return OffsetInBlock(mPosition); }
     std::uint32_t OffsetInBlock(std::int64_t inPosition) const {
         return static_cast<std::uint32_t>(inPosition % mBlockSize);
@@ -169,7 +163,6 @@ private:
     void NoteChange();
     void FollowLinks(BlockIndex inBlock);
 
-    void MakeRoomForBlock();
     BlockIndex TakeStorage(std::uint32_t inFlags, SourceIndex inTarget);
     bool AppendBlock();
     void Append(BlockIndex inBlock);
@@ -182,26 +175,20 @@ private:
     bool SeekForWrite(std::int64_t inPosition);
     bool WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill);
     bool WriteFailedBlocks();
-    bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
-                         const Fill& inFill);
-    bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
-                                const Fill& inFill);
-    boost::intrusive_ptr<CacheBlockAccessor> ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset,
-                                                         std::uint32_t inCount, bool inReplacesAll, bool inWriteThrough,
-                                                         const Fill& inFill);
+    bool ChangeBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
+                     bool inWriteThrough, const Fill& inFill);
     unsigned char GetSilentByte() const;
     void FillSilence(void* outBytes, std::uint32_t inCount) const;
 
     // With mReadLock or mMutex held.
-    Place FindPlace(std::int64_t inPosition) const;
+    std::optional<AudioPlace> FindPlace(std::int64_t inPosition) const;  // none: it is silence
     void AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const;
-    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(const Place& inPlace) const;
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(const AudioPlace& inPlace) const;
     std::uint32_t ReadBytes(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const;
 
     bool MoveBlock(BlockIndex inBlock);
     bool MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes, std::uint32_t inCount);
     void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
-    void GiveStorageBack(BlockIndex inStorage);
     void RestoreLength(const vidavad::proplist::PropList& inList);
     std::int64_t GetAvailableLength() const;
     std::int64_t GetWholeLength() const;
@@ -266,7 +253,6 @@ private:
     std::atomic<std::uint32_t> mFrameAlignment;
     zodedezezuriz::AudioFormat mFormat;             // changed with mReadLock held too
     std::atomic<SourceIndex> mUserFile{kNoSource};  // the source of the user's file that audio lies in
-    std::atomic<bool> mIsUserFileWritten{false};    // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
     std::atomic<bool> mOwesEndOfTake{false};     // no disk has taken all of it yet, so the user's file is still written

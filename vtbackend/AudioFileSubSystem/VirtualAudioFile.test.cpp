@@ -1,7 +1,6 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
 #include "support/AudioStore.h"
-#include "support/NoMemory.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
@@ -376,33 +375,6 @@ TEST_F(VirtualAudioFileTest, ATakeWhoseFileIsReplacedMeanwhileKeepsItsAudio) {
                     test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) + test::MakeChunk("data", Bytes(3 * kBlock))));
     file->EndWrite(true);
     EXPECT_EQ(ReadAll(*file), audio);
-}
-
-TEST_F(VirtualAudioFileTest, AMomentWithoutMemoryKeepsNoFileOpen) {
-    const std::u16string path = mStore.Folder() / "take.wav";
-    const Bytes bytes = MakeBytes(3 * kBlock);
-    const auto isOpen = [&] {
-        for (SourceIndex i = 0; const auto source = AudioFileSystem::GetAudioFileSource(i); ++i)
-            if (source->GetFileName() == path) return true;
-        return false;
-    };
-    bool wasRefused = true;
-    for (int blocks = 0; wasRefused; ++blocks) {
-        SCOPED_TRACE(blocks);
-        AudioFileSystem::FilePtr file;  // closes once there is memory again: the drive is asked for it
-        {
-            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
-            try {
-                file = AudioFileSystem::AudioFileOpenWave(path, {}, false);
-                if (file) Write(*file, 0, bytes);
-                AudioFileSystem::FindVirtualAudioFileFromFilename(path);
-            } catch (const std::bad_alloc&) {
-            }
-            wasRefused = here.HasRefused();
-        }
-        file.reset();
-        ASSERT_FALSE(isOpen());
-    }
 }
 
 TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {

@@ -18,6 +18,8 @@ UTF8String GetRealPath(const File& inFile);
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension,
                          std::size_t inMostBytes = NAME_MAX);
 
+File MadeWhenMissing(File inFile);
+
 /// Of what a stream says of its file: false when that was deleted or replaced.
 bool HasName(const File& inOpenFile);
 

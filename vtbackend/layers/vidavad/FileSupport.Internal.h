@@ -28,10 +28,10 @@ constexpr mode_t kPrivateRights = 0600;
 /// these, and what it tells there would land in the file.
 int OpenDescriptor(const char* inPath, int inFlags, mode_t inRights = 0);
 
-/// A file's contents, or the names in a folder.
-void BringToDisk(const UTF16String& inPath);
 /// 0 or the error. File systems that cannot do it are used without.
 int SyncDescriptor(int inDescriptor);
+/// A file's contents, or the names in a folder.
+void BringToDisk(const UTF16String& inPath, int (*inSync)(int inDescriptor) = SyncDescriptor);
 
 UTF16String ParentPath(const UTF16String& inPath);
 UTF16String LastName(const UTF16String& inPath);

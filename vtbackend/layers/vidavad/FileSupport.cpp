@@ -49,19 +49,10 @@ void RefuseReadOnly(const char* inAction, const UTF16String& inPath) {
     if (QueryStatus(inPath, status) == 0 && HasNoWriteBit(status)) Fail(inAction, inPath, EACCES);
 }
 
-void BringToDisk(const UTF16String& inPath) {
+void BringToDisk(const UTF16String& inPath, int (*inSync)(int inDescriptor)) {
     const int descriptor = OpenDescriptor(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK);
     if (descriptor < 0) Fail("cannot open", inPath, errno);
-    const int error = SyncDescriptor(descriptor);
-    ::close(descriptor);
-    if (error) Fail("cannot write", inPath, error);
-}
-
-/// All that was written to the drive that the file lies on.
-void BringDriveToDisk(const UTF16String& inPath) {
-    const int descriptor = OpenDescriptor(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK);
-    if (descriptor < 0) Fail("cannot open", inPath, errno);
-    const int error = ::syncfs(descriptor) == 0 ? 0 : errno;
+    const int error = inSync(descriptor);
     ::close(descriptor);
     if (error) Fail("cannot write", inPath, error);
 }
@@ -99,6 +90,11 @@ void File::Create(bool inEmptyExisting) {
     const int error = isThere && Disk::Get().SetLength(descriptor, 0) != 0 ? errno : 0;
     ::close(descriptor);
     if (error) Fail("cannot empty", mPath, error);
+}
+
+File MadeWhenMissing(File inFile) {
+    inFile.Create();
+    return inFile;
 }
 
 void File::Delete() {
@@ -144,7 +140,8 @@ void File::BringNameToDisk() const {
         filesupport::BringToDisk(folder.empty() ? u"." : folder);
     } catch (const file_exception& error) {
         if (error.GetErrno() != EACCES) throw;
-        BringDriveToDisk(mPath);
+        const auto syncDrive = [](int inDescriptor) { return ::syncfs(inDescriptor) == 0 ? 0 : errno; };
+        filesupport::BringToDisk(mPath, syncDrive);
     }
 }
 
