@@ -98,12 +98,9 @@ bool VirtualAudioFile::WriteFrames(std::int64_t inStart, std::int64_t inCount, c
         if (whole > 0) {
             if (!WritePiece(bytes, isWrittenThrough, std::ref(convert))) return false;
         } else {  // a frame that two blocks share
-            unsigned char* const buffer = mSystem->GetSharedBufferImpl();
-            if (!buffer) return false;
-            convert(buffer);
-            const bool isWritten = SeekWrite(mPosition, bytes, buffer, isWrittenThrough) == bytes;
-            mSystem->ReleaseSharedBufferImpl(buffer);
-            if (!isWritten) return false;
+            std::vector<unsigned char> frame(bytes);
+            convert(frame.data());
+            if (SeekWrite(mPosition, bytes, frame.data(), isWrittenThrough) != bytes) return false;
         }
         done += frames;
     }

@@ -531,6 +531,19 @@ TEST_F(VirtualAudioFileTest, OfARawFileInPlaceOnlyTheAudioChanges) {
     EXPECT_EQ(test::ReadFile(path), wave);
 }
 
+/// Others may hold them all while their own drives sleep.
+TEST_F(VirtualAudioFileTest, FramesThatTwoBlocksShareNeedNoSharedBuffer) {
+    std::vector<unsigned char*> buffers(10);
+    for (auto& buffer : buffers) buffer = AudioFileSystem::GetSharedBuffer();
+    const auto file = MakeFile(MakeFormat(6, zodedezezuriz::kAudioSampleType_Int24));
+    const std::int64_t frames = 5000;
+    Samples written(frames, 0.5f), read(frames);
+    EXPECT_TRUE(file->WriteChannels(0, frames, std::vector<float*>(6, written.data()), 0, 0));
+    EXPECT_TRUE(file->ReadChannels(0, frames, std::vector<float*>(6, read.data()), 0, 0));
+    EXPECT_EQ(read, written);
+    for (auto* buffer : buffers) AudioFileSystem::ReleaseSharedBuffer(buffer);
+}
+
 TEST_F(VirtualAudioFileTest, AFormatWithoutChannelsOrRateBecomesUsable) {
     const auto file = MakeFile(AudioFormat());
     EXPECT_EQ(file->GetFormat().GetChannelCount(), 1u);
