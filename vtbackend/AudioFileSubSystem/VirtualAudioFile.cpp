@@ -684,7 +684,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     const std::lock_guard lock(mMutex);
     std::vector<BlockIndex> blocks = mSystem->ClaimRestoredBlocks(start);
     if (start != kNoBlock && blocks.empty()) return false;
-    mIsRestored = true;
+    mIsRestored = start != kNoBlock;
     mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
     const bool isWhole = GetWholeLength() >= length;

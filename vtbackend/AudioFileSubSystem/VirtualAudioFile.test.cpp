@@ -544,6 +544,16 @@ TEST_F(VirtualAudioFileTest, FramesThatTwoBlocksShareNeedNoSharedBuffer) {
     for (auto* buffer : buffers) AudioFileSystem::ReleaseSharedBuffer(buffer);
 }
 
+TEST_F(VirtualAudioFileTest, AFileThatWasStoredWithoutAudioGivesBackWhatItGotSince) {
+    vidavad::proplist::PropList list;
+    AudioFileSystem::AudioFileOpenWave(mStore.Folder() / "take.wav", {}, false)->SerializeOut(list);
+    auto file = AudioFileSystem::AudioFileCreateFromSerialized(list);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(Write(*file, 0, MakeBytes(kBlock)), kBlock);
+    file.reset();
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), 0);
+}
+
 TEST_F(VirtualAudioFileTest, AFormatWithoutChannelsOrRateBecomesUsable) {
     const auto file = MakeFile(AudioFormat());
     EXPECT_EQ(file->GetFormat().GetChannelCount(), 1u);
