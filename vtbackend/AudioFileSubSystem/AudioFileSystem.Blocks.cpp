@@ -215,7 +215,11 @@ bool AudioFileSystem::LeaveTempDrive(SourceIndex inSource) {
     const auto isOther = [&](const TempDrive& inDrive) {
         return &inDrive != &refusing && !inDrive.directory.empty() && inDrive.isThere;
     };
-    if (std::ranges::any_of(mTempDrives, isOther)) refusing.isThere = false;
+    if (std::ranges::any_of(mTempDrives, isOther)) {
+        constexpr std::uint32_t kRefusalInMilliseconds = 1000;
+        refusing.isThere = false;
+        refusing.measuredAt = Clock::After(kRefusalInMilliseconds);  // what anybody measures before doesn't count
+    }
     return !refusing.isThere;
 }
 

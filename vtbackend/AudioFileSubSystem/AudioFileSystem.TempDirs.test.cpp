@@ -195,36 +195,48 @@ TEST(TempDirs, WorkOnceAMissingFolderIsThere) {
 }
 
 /// One that doesn't tell its size says so when it refuses a block.
-TEST(TempDirs, AudioGoesToTheNextDriveOnceTheFirstIsFull) {
-    test::AudioStore store(test::AudioStore::Setup::kNone);
-    for (const char* name : {"a", "b"}) std::filesystem::create_directory(store.Folder().Path() / name);
-    const test::TestVolume cloud(store.Folder() / "a", 0), disk(store.Folder() / "b");
-    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
-    struct FullCloud : vidavad::filesupport::Disk {
-        FullCloud(std::string inFolder, off_t inRoom) : folder(std::move(inFolder)), room(inRoom) { Set(this); }
-        ~FullCloud() override { Set(nullptr); }
-        ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) override {
-            const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
-            if (file.parent_path() != folder || inPosition < room)
-                return Disk::Write(inDescriptor, inBytes, inCount, inPosition);
-            errno = ENOSPC;
-            return -1;
-        }
-        const std::string folder;
-        const off_t room;
-    } full(store.Folder().Path() / "a", 5 * off_t{block});
-    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.Folder() / "a", store.Folder() / "b", {}, {}, false));
+class FullCloud : public vidavad::filesupport::Disk {
+public:
+    FullCloud(std::string inFolder, off_t inRoom) : mFolder(std::move(inFolder)), mRoom(inRoom) { Set(this); }
+    ~FullCloud() override { Set(nullptr); }
+    ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) override {
+        const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
+        if (file.parent_path() != mFolder || inPosition < mRoom)
+            return Disk::Write(inDescriptor, inBytes, inCount, inPosition);
+        errno = ENOSPC;
+        return -1;
+    }
 
-    std::vector<char> audio(40 * std::size_t{block}), read(audio.size());
-    for (std::size_t i = 0; i < audio.size(); ++i) audio[i] = static_cast<char>(i / 1000);
-    const auto file = AudioFileSystem::AudioFileCreate(0, false);
-    for (std::size_t done = 0; done < audio.size(); done += block)
-        EXPECT_EQ(file->SeekWrite(static_cast<std::int64_t>(done), block, audio.data() + done, false), block);
-    EXPECT_TRUE(file->FlushWrittenDataToDisk());
-    file->GetAudioFileCache()->ReleaseAllBlocks(false);
-    EXPECT_EQ(file->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
-    EXPECT_TRUE(read == audio);
-    EXPECT_EQ(CountFiles(store.Folder() / "b"), 1u);
+private:
+    const std::string mFolder;
+    const off_t mRoom;
+};
+
+TEST(TempDirs, AudioGoesToTheNextDriveOnceTheFirstIsFull) {
+    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
+    for (const bool isTake : {false, true}) {  // one that has left the disk of its own file before
+        SCOPED_TRACE(isTake);
+        test::AudioStore store(test::AudioStore::Setup::kNone);
+        for (const char* name : {"a", "b", "own"}) std::filesystem::create_directory(store.Folder().Path() / name);
+        const test::TestVolume cloud(store.Folder() / "a", 0), disk(store.Folder() / "b");
+        test::TestVolume own(store.Folder() / "own");
+        own.SetFree(0);
+        const FullCloud full(store.Folder().Path() / "a", 5 * off_t{block});
+        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.Folder() / "a", store.Folder() / "b", {}, {}, false));
+
+        std::vector<char> audio(40 * std::size_t{block}), read(audio.size());
+        for (std::size_t i = 0; i < audio.size(); ++i) audio[i] = static_cast<char>(i / 1000);
+        const auto file = isTake ? AudioFileSystem::AudioFileOpenWave(store.Folder() / "own/take.wav", {}, false)
+                                 : AudioFileSystem::AudioFileCreate(0, false);
+        file->SetIsHighPriorityWrite(isTake);
+        for (std::size_t done = 0; done < audio.size(); done += block)
+            EXPECT_EQ(file->SeekWrite(static_cast<std::int64_t>(done), block, audio.data() + done, false), block);
+        EXPECT_TRUE(file->FlushWrittenDataToDisk());
+        file->GetAudioFileCache()->ReleaseAllBlocks(false);
+        EXPECT_EQ(file->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
+        EXPECT_TRUE(read == audio);
+        EXPECT_EQ(CountFiles(store.Folder() / "b"), 1u);
+    }
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ bool VirtualAudioFile::MoveFailedBlocks() {
     if (isStillWritten && !mIsHighPriorityWrite && !mOwesEndOfTake) return false;
     const Moved moved = MoveBlocks([this](BlockIndex i) { return IsUnwrittenInPlace(i); });
     if (isStillWritten && moved.isAny) LeaveUserFile();
-    return moved.areAll;
+    return moved.isAny && moved.areAll;
 }
 
 /// It has a part of the recording, and nobody may take it for all of it.
