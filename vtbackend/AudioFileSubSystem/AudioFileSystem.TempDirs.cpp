@@ -151,7 +151,8 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
             DeleteLeftoverTempFiles(folder, prefix);
             return true;
         };
-        if (!folder.empty()) Drive::OfTempFolder(i + 1)->Ask(Drive::kWriting, false, tidyUp);
+        // Whatever another run has noted there may lie on a drive that sleeps: nobody's writes wait for that.
+        if (!folder.empty()) Drive::OfTempFolder(i + 1)->Ask(Drive::kReading, false, tidyUp);
     }
     return true;
 }

@@ -7,6 +7,7 @@
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
@@ -257,6 +258,17 @@ TEST_F(DriveThreads, ThatSleepKeepNobodyFromOpeningADocumentOfAnother) {
     mDrive.Wake();
     opener.join();
     EXPECT_TRUE(song && CountRight(song) == kFrames);
+}
+
+/// A killed run may have left its recovery files on a share that is never there again.
+TEST_F(DriveThreads, ThatSleepWithWhatAnotherRunLeftKeepNoTemporaryAudioWaiting) {
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    NoteRecoveryFolder(mStore.TempDir(), AudioFileSystem::GetTempFileNamePrefix(), mDrive.GetFolder().u16string());
+    mDrive.Sleep();
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
+    const FilePtr take = Create();
+    EXPECT_TRUE(Write(take) && take->FlushWrittenDataToDisk());
 }
 
 TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
