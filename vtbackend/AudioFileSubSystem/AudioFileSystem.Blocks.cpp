@@ -318,7 +318,7 @@ void AudioFileSystem::GiveRoomBackSoon() {
         if (spare <= mSpareBlocksLeft + kBlocksToKeep) return;
     }
     if (mPhase != Phase::kEnded && !mIsGivingRoomBack.exchange(true))
-        mSyncThreads->CallAsynchronously([this] { GiveRoomBack(); });
+        mThreadForRoom->CallAsynchronously([this] { GiveRoomBack(); });
 }
 
 void AudioFileSystem::GiveRoomBack() {

@@ -60,7 +60,8 @@ const vidavad::UTF16String& MakeTempFileNamePrefix() {
 AudioFileSystem::AudioFileSystem()
     : mTempFileNamePrefix(MakeTempFileNamePrefix()),
       mSerializer(std::make_unique<FileSystemSerializer>([this] { return BringAudioToDisk(); })),
-      mSyncThreads(vidavad::threads::CreateIOBoundExecutor()) {
+      mSyncThreads(vidavad::threads::CreateIOBoundExecutor()),
+      mThreadForRoom(vidavad::threads::CreateSubExecutor(mSyncThreads, 1)) {
     Patience::SetEngineEnds(false);
     CacheManager::GetInstance().Initialize(kCacheSizeInK);
     MakeSharedBuffers();

@@ -405,7 +405,7 @@ private:
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
     std::atomic<std::uint64_t> mStoredChanges{0};                                         // those that hosts rely on
-    const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
+    const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads, mThreadForRoom;  // which is one of them
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
     TempDirSpaceWarningSignal mTempDirSpaceWarning;
 

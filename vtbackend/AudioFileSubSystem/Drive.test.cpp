@@ -271,6 +271,24 @@ TEST_F(DriveThreads, ThatSleepWithWhatAnotherRunLeftKeepNoTemporaryAudioWaiting)
     EXPECT_TRUE(Write(take) && take->FlushWrittenDataToDisk());
 }
 
+TEST_F(DriveThreads, ThatSleepWhileTheyGetRoomBackKeepNoTakeFromBeingBroughtToItsDisk) {
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    const std::u16string second = mDrive.GetFolder().u16string();
+    const test::TestVolume volume(second);
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), second, {}, mStore.RecoveryDir(), false));
+    const FilePtr take = Create();
+    FilePtr render = AudioFileSystem::AudioFileCreate(2, false);
+    ASSERT_TRUE(Write(render, 0, 10 * kFrames) && render->FlushWrittenDataToDisk());
+    mDrive.Sleep();
+    render.reset();
+    mDrive.WaitUntilAsked();
+    for (int i = 0; i < 1000; ++i) Write(Create(), 0, 10);  // and so on, as people work
+    vidavad::threads::Gate isDone(false);
+    AudioFileSystem::BringToDisk(take, [&](bool) { isDone.Open(); });
+    isDone.PassThrough(-1);
+}
+
 TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
     FilePtr take = Record(mDrive / "take.wav");
     ASSERT_TRUE(Write(take));
