@@ -588,8 +588,13 @@ bool AudioFileSystem::MakeRoomOfLeftFile() {
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);
+        const auto isOfUse = [this](BlockIndex inStart) VT_REQUIRES(mBlockListMutex) {  // not on a drive that is away
+            const auto source = GetAudioFileSourceImpl(mBlockTable.At(inStart).sourceIndex);
+            const std::uint32_t drive = source ? GetTempDrive(source->GetFlags()) : 0;
+            return drive > 0 && mTempDrives[drive - 1].isThere;
+        };
         BlockIndex start = FindLeftFile(1);
-        while (start != kNoBlock && FindSourceInPlace(start)) start = FindLeftFile(start + 1);
+        while (start != kNoBlock && !isOfUse(start)) start = FindLeftFile(start + 1);
         TakeUnclaimedBlocks(start, blocks);
     }
     const bool isAnyThere = !blocks.empty();

@@ -260,6 +260,31 @@ TEST_F(DriveThreads, ThatSleepKeepNobodyFromOpeningADocumentOfAnother) {
     EXPECT_TRUE(song && CountRight(song) == kFrames);
 }
 
+/// A document that came back after a crash has closed, and another one shares its audio.
+TEST_F(DriveThreads, ThatAreAwayForAMomentKeepWhatOthersMayAskFor) {
+    const std::u16string folder = mDrive.GetFolder().u16string();
+    test::TestVolume volume(folder);
+    vidavad::proplist::PropList stored;
+    FilePtr song;
+    for (const bool isRecovered : {false, true}) {
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(folder, {}, {}, mStore.RecoveryDir(), isRecovered));
+        song = isRecovered ? AudioFileSystem::AudioFileCreateFromSerialized(stored) : Create();
+        ASSERT_TRUE(song && (isRecovered || Write(song)));
+        song->SerializeOut(stored);
+        if (!isRecovered) AudioFileSystem::LeaveAudioToNextRun();
+    }
+    song.reset();
+    mDrive.PullOut();
+    volume.SetMissing(true);
+    EXPECT_FALSE(Write(Create()));
+    mDrive.PlugIn();
+    volume.SetMissing(false);
+    song = AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    EXPECT_TRUE(song && CountRight(song) == kFrames);
+}
+
 /// A killed run may have left its recovery files on a share that is never there again.
 TEST_F(DriveThreads, ThatSleepWithWhatAnotherRunLeftKeepNoTemporaryAudioWaiting) {
     AudioFileSystem::Terminate();
