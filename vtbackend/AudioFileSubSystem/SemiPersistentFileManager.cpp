@@ -22,8 +22,11 @@ boost::intrusive_ptr<SemiPersistentFileToken> SemiPersistentFileManager::GetToke
 }
 
 void SemiPersistentFileManager::DoneWithTempRender(const vidavad::UTF16String& inPath) {
-    const std::lock_guard lock(mLock);
-    if (mPaths.erase(inPath) > 0) fileutils::DeleteAFile(vidavad::filesupport::File(inPath));
+    {
+        const std::lock_guard lock(mLock);
+        if (mPaths.erase(inPath) == 0) return;
+    }
+    fileutils::DeleteAFile(vidavad::filesupport::File(inPath));  // its drive may sleep
 }
 
 void SemiPersistentFileManager::NotifyTempRenderShouldStay(const vidavad::UTF16String& inPath) {

@@ -1,11 +1,13 @@
 #include "vtbackend/AudioFileSubSystem/SemiPersistentFileManager.h"
 
 #include "support/TempFolder.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 
 namespace {
 
@@ -29,6 +31,21 @@ TEST(TempRenders, GoWithTheirFirstTokenUnlessTheyShallStay) {
     manager.NotifyTempRenderShouldStay(folder / "b.wav");
     kept.reset();
     EXPECT_TRUE(exists("b.wav"));
+}
+
+TEST(TempRendersThreads, OnASleepingDriveKeepNobodyWaitingWhoUsesAnother) {
+    test::TestDrive drive;
+    const test::TempFolder folder;
+    auto& manager = vtb::SemiPersistentFileManager::GetInstance();
+    test::WriteFile(drive / "a.wav", {1});
+    auto token = manager.GetTokenForTempRender(drive / "a.wav");
+    drive.Sleep();
+    std::thread end([&] { token.reset(); });
+    drive.WaitUntilAsked();
+    manager.NotifyTempRenderShouldStay(folder / "b.wav");
+    drive.Wake();
+    end.join();
+    EXPECT_FALSE(std::filesystem::exists(drive.GetFolder() / "a.wav"));
 }
 
 }  // namespace
