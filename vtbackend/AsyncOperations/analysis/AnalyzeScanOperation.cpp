@@ -15,9 +15,8 @@ AnalyzeScanOperation::AnalyzeScanOperation(const vidavad::UTF8String& inKernel,
                                            const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                                            std::int64_t inLength, bool inIsSpectral)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength),
-      mChannelCount(GetDocument() ? static_cast<std::uint32_t>(GetDocument()->GetChannelCount()) : 0),
-      mIsSpectral(inIsSpectral) {
+                                   inStart, inLength, inIsSpectral),
+      mChannelCount(GetDocument() ? static_cast<std::uint32_t>(GetDocument()->GetChannelCount()) : 0) {
     if (GetDocument())
         mKernel.reset(vtc::DSPKernelFactory::CreateAnalyzer(
             inKernel, static_cast<float>(GetDocument()->GetSampleRate()), static_cast<int>(mChannelCount)));
@@ -57,8 +56,8 @@ void AnalyzeScanOperation::DoProcess() {
 
 void AnalyzeScanOperation::Read(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels) const {
     const bool isRead =
-        mIsSpectral ? GetDocument()->GetSpectralAudioData(inPosition, inCount, mChannelCount, outChannels, nullptr)
-                    : GetDocument()->GetAudioData(inPosition, inCount, mChannelCount, outChannels, false);
+        IsSpectral() ? GetDocument()->GetSpectralAudioData(inPosition, inCount, mChannelCount, outChannels, nullptr)
+                     : GetDocument()->GetAudioData(inPosition, inCount, mChannelCount, outChannels, false);
     if (!isRead) throw AsyncOperationException(CreateAudioReadError());
 }
 

@@ -48,7 +48,6 @@ private:
     Parameters mParameterBlob;
     const std::uint32_t mChannelCount;  // the kernel is made for so many, whatever the document has at the start
     std::unique_ptr<dsp::DSPAnalyzer> mKernel;
-    const bool mIsSpectral;
 };
 
 }  // namespace vtb

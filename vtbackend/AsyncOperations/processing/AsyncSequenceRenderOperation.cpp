@@ -29,7 +29,8 @@ AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16S
                                                            const vidavad::UTF16String& inGeneralDescription,
                                                            AudioSourceSequence::Ptr inDocument,
                                                            const AudioSourceChannelGroup& inChannels,
-                                                           std::int64_t inStart, std::int64_t inLength)
+                                                           std::int64_t inStart, std::int64_t inLength,
+                                                           bool inIsSpectral)
     : RenderOperation(inProgressDescription, inGeneralDescription),
       mLiveDocument(std::move(inDocument)),
       mLiveChannels(OmitAbsentChannels(inChannels)),
@@ -38,6 +39,7 @@ AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16S
       mStart(inStart),
       mLength(inLength),
       mFinalLength(inLength),
+      mIsSpectral(inIsSpectral),
       mResult(zodedezezuriz::AudioFormat::CreateAudioFormat(GetChannelLayoutFromChannelGroup(mChannels),
                                                             GetSampleRate(mDocument, mChannels)),
               inStart) {}

@@ -26,8 +26,8 @@ public:
     AsyncSequenceRenderOperation(const vidavad::UTF16String& inProgressDescription,
                                  const vidavad::UTF16String& inGeneralDescription,
                                  boost::intrusive_ptr<AudioSourceSequence> inDocument,
-                                 const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
-                                 std::int64_t inLength);
+                                 const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
+                                 bool inIsSpectral = false);
     /// All channels of the document.
     AsyncSequenceRenderOperation(const vidavad::UTF16String& inProgressDescription,
                                  const vidavad::UTF16String& inGeneralDescription,
@@ -60,6 +60,7 @@ protected:
     // While the operation runs, as they were when it began. None of the channels is null.
     const boost::intrusive_ptr<AudioSourceSequence>& GetDocument() const { return mDocument; }
     const AudioSourceChannelGroup& GetChannels() const { return mChannels; }
+    bool IsSpectral() const { return mIsSpectral; }  // works on what the spectral selection holds
     RenderedAudio& GetResult() { return mResult; }
     void SetRegion(std::int64_t inStart, std::int64_t inLength);
     void SetStartAdjust(std::int64_t inFrames) { mStartAdjust = inFrames; }
@@ -86,6 +87,7 @@ private:
     std::int64_t mStart;
     std::int64_t mLength;
     std::int64_t mFinalLength;
+    const bool mIsSpectral;
     RenderedAudio mResult;
 };
 

@@ -27,10 +27,9 @@ AudioOfflineProcessRenderOperation::AudioOfflineProcessRenderOperation(
     AudioSourceSequence::Ptr inDocument, const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
     std::int64_t inLength, bool inIsSpectral, boost::function<bool()> inCheck)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength),
+                                   inStart, inLength, inIsSpectral),
       mAudioFilter(boost::dynamic_pointer_cast<vtc::AudioOfflineComponent>(inEffect)),
-      mCheck(std::move(inCheck)),
-      mIsSpectral(inIsSpectral) {
+      mCheck(std::move(inCheck)) {
     VIDAVAD_INPUT_CONTRACT(mAudioFilter);
     // While another operation has the effect, rate and channels are those of its document.
     const bool isFree = mAudioFilter->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
@@ -125,7 +124,7 @@ void AudioOfflineProcessRenderOperation::DoProcess() {
     std::function<void(float)> report;
     if (!mAudioFilter->OwnsProgressAndCancel()) report = [this](float inPercent) { SetProgressInternal(inPercent); };
     const boost::intrusive_ptr<OfflineReader> reader(
-        new OfflineReader(GetChannels(), GetStart(), GetProcessLength(), mIsSpectral, report));
+        new OfflineReader(GetChannels(), GetStart(), GetProcessLength(), IsSpectral(), report));
     mAudioFilter->SetOfflineInput(reader);
     mAudioFilter->SetOfflineOutput(writer);
     mAudioFilter->SetProgressTarget(GetProgressRef());
@@ -140,7 +139,7 @@ void AudioOfflineProcessRenderOperation::DoProcess() {
         if (reader->HasFailed()) throw AsyncOperationException(CreateAudioReadError());
         if (count > 0) {
             // Behind the region the document goes on by itself.
-            const std::int64_t inside = mIsSpectral ? std::min<std::int64_t>(GetLength() - done, count) : 0;
+            const std::int64_t inside = IsSpectral() ? std::min<std::int64_t>(GetLength() - done, count) : 0;
             if (inside > 0) {
                 float* const* const rest = restBuffer.GetBuffersAsFloats();
                 if (!reader->GetRest(rest, GetStart() + done, inside))

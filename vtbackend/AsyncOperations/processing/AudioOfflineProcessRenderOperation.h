@@ -44,7 +44,6 @@ protected:
     bool SetProgressInternal(float inPercent) { return SetProgress(inPercent); }
 
     vtc::AudioOfflineComponent& GetEffect() const { return *mAudioFilter; }
-    bool IsSpectral() const { return mIsSpectral; }
     /// Whoever calls it lets EndEffect follow on every way out.
     void PrepareEffect();
     void EndEffect();
@@ -58,7 +57,6 @@ protected:
 private:
     const boost::intrusive_ptr<vtc::AudioOfflineComponent> mAudioFilter;
     const boost::function<bool()> mCheck;
-    const bool mIsSpectral;
     std::atomic<bool> mHasEffect{false};  // until then its run is somebody else's
 };
 

@@ -18,23 +18,14 @@ void FlipSigns(float* ioSamples, std::int64_t inCount) {
 
 }  // namespace
 
-InvertRenderOperation::InvertRenderOperation(const vidavad::UTF16String& inProgressDescription,
-                                             const vidavad::UTF16String& inGeneralDescription,
-                                             AudioSourceSequence::Ptr inDocument,
-                                             const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
-                                             std::int64_t inLength, bool inIsSpectral)
-    : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength),
-      mIsSpectral(inIsSpectral) {}
-
 void InvertRenderOperation::DoProcess() {
     dsp::AudioBuffer selectedBuffer = CreateBlockBuffer(), restBuffer = CreateBlockBuffer();
     float* const* const selected = selectedBuffer.GetBuffersAsFloats();
     float* const* const rest = restBuffer.GetBuffersAsFloats();
     RenderBlocks([&](std::int64_t inPosition, std::int64_t inCount) {
-        ReadChannels(inPosition, inCount, mIsSpectral, selected, rest);
+        ReadChannels(inPosition, inCount, IsSpectral(), selected, rest);
         for (std::size_t i = 0; i < GetChannels().size(); ++i) FlipSigns(selected[i], inCount);
-        if (mIsSpectral) AddChannels(rest, selected, GetChannels().size(), inCount);
+        if (IsSpectral()) AddChannels(rest, selected, GetChannels().size(), inCount);
         return selected;
     });
 }

@@ -45,13 +45,12 @@ NormalizeRenderOperation::NormalizeRenderOperation(const vidavad::UTF16String& i
                                                    bool inRemovesDC, double inDCOffsetPercent, bool inHasEqualGains,
                                                    bool inIsSpectral)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength),
+                                   inStart, inLength, inIsSpectral),
       mNormalizes(inNormalizes),
       mTarget(inTargetPercent / 100.0),
       mRemovesDC(inRemovesDC),
       mDCOffset(inRemovesDC ? inDCOffsetPercent / 100.0 : 0.0),
       mHasEqualGains(inHasEqualGains),
-      mIsSpectral(inIsSpectral),
       mStates(GetChannels().size()) {}
 
 void NormalizeRenderOperation::DoProcess() {
@@ -64,14 +63,14 @@ void NormalizeRenderOperation::DoProcess() {
     bool isFirstBlock = true;
     RenderBlocks(
         [&](std::int64_t inPosition, std::int64_t inCount) {
-            ReadChannels(inPosition, inCount, mIsSpectral, block, rest);
+            ReadChannels(inPosition, inCount, IsSpectral(), block, rest);
             for (std::size_t i = 0; i < mStates.size(); ++i) {
                 if (isFirstBlock && mRemovesDC)  // so that the filter has settled when it begins
                     for (std::int64_t k = 0; k < inCount; ++k) TakeOffDC(mStates[i], block[i][k]);
                 Scale(mStates[i], block[i], inCount);
             }
             isFirstBlock = false;
-            if (mIsSpectral) AddChannels(rest, block, mStates.size(), inCount);
+            if (IsSpectral()) AddChannels(rest, block, mStates.size(), inCount);
             return block;
         },
         kMeasuredPercent);
@@ -81,7 +80,7 @@ bool NormalizeRenderOperation::Measure(float* const* ioBlock) {
     return ForEachBlock(
         GetLength(), perf::GetProcessingBlockSize(),
         [&](std::int64_t inDone, std::int64_t inCount) {
-            ReadChannels(GetStart() + inDone, inCount, mIsSpectral, ioBlock, nullptr);
+            ReadChannels(GetStart() + inDone, inCount, IsSpectral(), ioBlock, nullptr);
             for (std::size_t i = 0; i < mStates.size(); ++i) Measure(mStates[i], ioBlock[i], inCount);
         },
         0.0f, kMeasuredPercent);

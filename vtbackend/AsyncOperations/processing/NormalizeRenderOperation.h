@@ -44,7 +44,6 @@ private:
     const bool mRemovesDC;
     const double mDCOffset;
     const bool mHasEqualGains;
-    const bool mIsSpectral;
     std::vector<Channel> mStates;
 };
 

@@ -28,15 +28,14 @@ RenderProcessorOperation::RenderProcessorOperation(const vidavad::UTF8String& in
                                                    std::int64_t inLength, std::int64_t inLeadIn, std::int64_t inLeadOut,
                                                    bool inIsAutoCrossfadeAllowed, bool inIsSpectral)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength),
+                                   inStart, inLength, inIsSpectral),
       mRenderStart(std::max<std::int64_t>(inStart - inLeadIn, 0)),
       mRenderLength(
           std::max<std::int64_t>(GetRenderEnd(GetDocument(), inStart + inLength + inLeadOut) - mRenderStart, 0)),
       mIsAutoCrossfadeAllowed(inIsAutoCrossfadeAllowed),
       mProcessor(vtc::DSPKernelFactory::CreateProcessor(
           inProcessorID, GetDocument() ? static_cast<float>(GetDocument()->GetSampleRate()) : 0.0f,
-          static_cast<int>(GetChannels().size()))),
-      mIsSpectral(inIsSpectral) {
+          static_cast<int>(GetChannels().size()))) {
     GetResult().SetStart(mRenderStart);
 }
 
@@ -74,15 +73,15 @@ void RenderProcessorOperation::DoProcess() {
     dsp::History rest(channelCount, latency + block);
     const bool isWhole = ForEachBlock(latency + mRenderLength, block, [&](std::int64_t inDone, std::int64_t inCount) {
         float* const* const input = inputBuffer.GetBuffersAsFloats();
-        ReadChannels(mRenderStart + inDone, inCount, mIsSpectral, input, restBuffer.GetBuffersAsFloats());
-        if (mIsSpectral) rest.Append(restBuffer.GetBuffersAsFloats(), inDone, inCount);
+        ReadChannels(mRenderStart + inDone, inCount, IsSpectral(), input, restBuffer.GetBuffersAsFloats());
+        if (IsSpectral()) rest.Append(restBuffer.GetBuffersAsFloats(), inDone, inCount);
         mProcessor->Process(input, outputBuffer.GetBuffersAsFloats(), static_cast<std::uint32_t>(channelCount),
                             static_cast<int>(inCount));
         const std::int64_t skipped = std::min(toSkip, inCount), count = inCount - skipped;
         toSkip -= skipped;
         if (count < 1) return;
         float* const* const output = outputBuffer.GetBuffersAsFloats(skipped);
-        if (mIsSpectral) {
+        if (IsSpectral()) {
             rest.Read(restBuffer.GetBuffersAsFloats(), written, count);
             AddChannels(restBuffer.GetBuffersAsFloats(), output, channelCount, count);
         }

@@ -54,7 +54,6 @@ private:
     const bool mIsAutoCrossfadeAllowed;
     CompletionCallback mCallback;
     const std::unique_ptr<dsp::DSPProcess> mProcessor;
-    const bool mIsSpectral;
 };
 
 }  // namespace vtb
