@@ -416,6 +416,59 @@ TEST_F(PlayerThreads, ARecordingThatCannotJoinPlaybackLeavesNothing) {
     ExpectSamples(Play(5000), Expect(5000, [](std::int64_t i) { return i; }));
 }
 
+/// In whichever step, for each of the streams.
+TEST_F(PlayerThreads, AStreamThatThrowsNeitherGoesOnNorKeepsItFromPlayingAgain) {
+    struct Failing : AudioPlaybackStream {
+        Failing() : AudioPlaybackStream(48000, 8192, {}, kDuration, 1, true) { SetCanPunchIn(true); }
+        void Fail() {
+            if (calls++ == failing) throw std::runtime_error("a stream of the host");
+        }
+        void StartPending() override { Fail(), AudioPlaybackStream::StartPending(); }
+        void PreRollMedia() override { AudioPlaybackStream::PreRollMedia(), Fail(); }
+        void RecordPending() override { Fail(), AudioPlaybackStream::RecordPending(); }
+        void Record() override { AudioPlaybackStream::Record(), Fail(); }
+        void Start() override { AudioPlaybackStream::Start(), Fail(); }
+        void Pause() override { Fail(), AudioPlaybackStream::Pause(); }
+        void Unpause() override { Fail(), AudioPlaybackStream::Unpause(); }
+        void StartScrubbing() override { AudioPlaybackStream::StartScrubbing(), Fail(); }
+        void StopScrubbing() override { Fail(), AudioPlaybackStream::StopScrubbing(); }
+        void SetPosition(std::int64_t inPosition) override { Fail(), AudioPlaybackStream::SetPosition(inPosition); }
+        void StopRecord() override { Fail(), AudioPlaybackStream::StopRecord(); }
+        void Stop(bool inNotify) override { Fail(), AudioPlaybackStream::Stop(inNotify); }
+        int calls = 0, failing = -1;
+    };
+    const boost::intrusive_ptr<Failing> streams[] = {new Failing, new Failing};
+    streams[0]->SetInputSource(new AudioInputSource(zodedezezuriz::CreateMonoChannelLayout(), 48000, nullptr));
+    player->SetMasterPlaybackStream(streams[0]);
+    player->AddPlaybackStream(streams[1]);
+    const std::function<void()> steps[] = {
+        [&] { player->Play(); },           [&] { player->Pause(); },
+        [&] { player->StartScrubbing(); }, [&] { player->StopScrubbing(); },
+        [&] { player->Unpause(); },        [&] { player->Record(); },
+        [&] { player->SetPosition(5); },   [&] { player->StopSynchronous(true, true); }};
+    for (const auto& failing : streams)
+        for (int call = 0; call < 30; ++call) {
+            SCOPED_TRACE((failing == streams[0] ? "master " : "other ") + std::to_string(call));
+            failing->calls = 0;
+            failing->failing = call;
+            for (const auto& step : steps) {
+                try {
+                    step();
+                } catch (const std::runtime_error&) {
+                }
+                Play(kBlock);
+            }
+            failing->failing = -1;
+            for (const auto& stream : streams)
+                EXPECT_TRUE(stream->IsStopped() && !stream->IsRecording() && !stream->IsPaused());
+            player->SetPosition(0);
+            player->Play();
+            Play(kBlock);
+            EXPECT_EQ(player->GetPosition(), kBlock);
+            player->StopSynchronous(true, true);
+        }
+}
+
 /// The old ones have no other owner, and their messages still wait for a cycle.
 TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
     std::atomic<bool> ends{false};

@@ -117,10 +117,11 @@ void PlayerTransport::Run::StopStreams() {
         stop([&] { mTransport.mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue()); });
     }
     if (mKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.StopSynchronous(); });
-    stopAll([](PlaybackStream& ioStream) {
-        ioStream.SetRenderPosition(0);
-        ioStream.mIsStopPending = false;
-    });
+    for (const StreamPtr& stream : mStreams) {  // whatever has thrown on its way
+        stream->mProgress = Playable::Progress::kRests;
+        stream->mIsPaused = stream->mIsScrubbing = stream->mIsRecording = stream->mIsStopPending = false;
+        stream->SetRenderPosition(0);
+    }
 }
 
 /// Those that rest by then: who hears that a take is ready may have begun the next one. Streams that come to rest have
