@@ -7,10 +7,6 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zedevirav/ServiceThread.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
-#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
-#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
-#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
-#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
 #include "vtbackend/PlayerSupport/OfflineWriterImpl.h"
 #include "vtbackend/rendering/AudioIOPortInfo.h"
 
@@ -44,10 +40,6 @@ private:
 };
 
 constexpr int kBlocksInRing = 6;
-
-AudioFormat GetDocumentFormat(const AudioSourceSequence& inDocument) {
-    return AudioFormat::CreateAudioFormat(inDocument.GetChannelLayout(), inDocument.GetSampleRate());
-}
 
 bool IsGenerator(const vidavad::UTF16String& inID) {
     return inID == vtc::components::kNoiseComponentID || inID == vtc::components::kSpeechComponentID ||
@@ -109,17 +101,16 @@ AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStre
       mIsSpectral(inSpectral),
       mChannels(mDocument->GetChannelCount()),
       mContext(new RenderingContext(kRenderingContext_Offline)),
-      mLevelMeter(new AudioLevelMeterComponent(GetDocumentFormat(*mDocument))),
-      mPhaseMeter(new AudioPhaseMeterComponent(GetDocumentFormat(*mDocument))),
-      mFrequencyAnalysis(new FrequencyAnalysisComponent(GetDocumentFormat(*mDocument))),
-      mPhaseScope(new PhaseScopeAnalysisComponent(GetDocumentFormat(*mDocument))),
+      mLevelMeter(new AudioLevelMeterComponent(mDocument->GetAudioFormat())),
+      mPhaseMeter(new AudioPhaseMeterComponent(mDocument->GetAudioFormat())),
+      mFrequencyAnalysis(new FrequencyAnalysisComponent(mDocument->GetAudioFormat())),
+      mPhaseScope(new PhaseScopeAnalysisComponent(mDocument->GetAudioFormat())),
       mOutput(std::make_unique<AudioBuffer>(
           std::max(inSampleRate, inBlockSize),
           AudioFormat::CreateDefaultAudioFormat(std::max<std::uint64_t>(mChannels, 2),
                                                 static_cast<std::int32_t>(inSampleRate)))) {
     mPlayed = AudioSourceSequence::CreateSnapshot(mDocument);
-    const AudioFormat format = GetDocumentFormat(*mPlayed);
-    SetAudioFormat(format);
+    SetAudioFormat(mPlayed->GetAudioFormat());
     Init(inSampleRate, inBlockSize, {}, GetProcessDuration());
 }
 
@@ -167,7 +158,7 @@ void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::Play
 /// The buffers are for as many channels as there were.
 void AudioSourceSequenceOfflinePlaybackStream::FollowMedia() {
     if (mDocument->GetChannelCount() != mChannels) return;
-    SetAudioFormat(GetDocumentFormat(*mDocument));
+    SetAudioFormat(mDocument->GetAudioFormat());
     SetTimeScale(mDocument->GetSampleRate());
 }
 
@@ -234,16 +225,11 @@ std::exception_ptr AudioSourceSequenceOfflinePlaybackStream::GetFailure() const 
     return mFailure;
 }
 
-void AudioSourceSequenceOfflinePlaybackStream::PreRollMediaSynchronous() {}
-
 /// Whoever only scrubs hears nothing, and so waits for nothing.
 void AudioSourceSequenceOfflinePlaybackStream::Process() {
     if (!IsUnderWay()) mStreamReady = 1;
 }
 
-bool AudioSourceSequenceOfflinePlaybackStream::GetDoStopRestart() const {
-    return true;
-}
 void AudioSourceSequenceOfflinePlaybackStream::Start() {
     AdjustPlayRange();
     const std::int64_t start = GetStartTime();
@@ -264,13 +250,11 @@ void AudioSourceSequenceOfflinePlaybackStream::Start() {
 
 void AudioSourceSequenceOfflinePlaybackStream::Stop(bool inNotify) {
     ReleaseEffect();
-    for (AudioMeterComponentBase* meter : {static_cast<AudioMeterComponentBase*>(mLevelMeter.get()),
-                                           static_cast<AudioMeterComponentBase*>(mPhaseMeter.get())}) {
-        meter->Reset();
-        meter->Stop();
-    }
+    mLevelMeter->Reset();
+    mLevelMeter->Stop();
+    mPhaseMeter->Reset();
+    mPhaseMeter->Stop();
     mContext->GetMessageQueue()->PumpFromControlThread();
-    if (inNotify && GetNotifyOnStop()) BroadcastStoppedSignal();
     MeteredPlaybackStream::Stop(inNotify);
 }
 
@@ -298,27 +282,6 @@ void AudioSourceSequenceOfflinePlaybackStream::SilenceMutedChannels(float* const
                                                                     std::int64_t inCount) const {
     for (std::size_t c = 0; c < mMutes.size(); ++c)
         if (mMutes[c] && mMutes[c]->IsMuted()) std::fill_n(ioChannels[c], inCount, 0.0f);
-}
-
-// ---- Meters
-
-bool AudioSourceSequenceOfflinePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
-    return mLevelMeter->GetMeterValues(inPosition, outValues, inCount);
-}
-float AudioSourceSequenceOfflinePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
-    return mPhaseMeter->GetPhaseMeterValue(inPosition);
-}
-void AudioSourceSequenceOfflinePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
-    mPhaseMeter->SetPhaseMeterChannelIndexes(inFirst, inSecond);
-}
-void AudioSourceSequenceOfflinePlaybackStream::SetPhaseMeterOn(bool inOn) {
-    mPhaseMeter->SetEnabled(inOn);
-}
-FrequencyAnalysisComponent* AudioSourceSequenceOfflinePlaybackStream::GetFrequencyAnalysisComponent() {
-    return mFrequencyAnalysis.get();
-}
-PhaseScopeAnalysisComponent* AudioSourceSequenceOfflinePlaybackStream::GetPhaseScopeAnalysisComponent() {
-    return mPhaseScope.get();
 }
 
 }  // namespace vtb

@@ -1,5 +1,9 @@
 #pragma once
 
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
 #include "vtbackend/PlayerSupport/MeteredPlaybackStream.h"
 
 #include <boost/signals2/connection.hpp>
@@ -22,13 +26,9 @@ namespace vtb {
 
 class AudioBuffer;
 class AudioIOPortInfo;
-class AudioLevelMeterComponent;
-class AudioPhaseMeterComponent;
 class AudioSourceChannel;
 class AudioSourceSequence;
-class FrequencyAnalysisComponent;
 class OfflineWriterImpl;
-class PhaseScopeAnalysisComponent;
 class RenderingContext;
 
 /// Lets an offline effect be heard: such an effect works on a whole range at once, on a thread of its own.
@@ -53,15 +53,19 @@ public:
     void SetPosition(std::int64_t inPosition) override;
     void Process() override;
     void PreRollMedia() override;
-    void PreRollMediaSynchronous() override;
-    bool GetDoStopRestart() const override;
+    void PreRollMediaSynchronous() override {}
+    bool GetDoStopRestart() const override { return true; }
 
-    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
-    virtual float GetPhaseMeterValue(std::int64_t inPosition);
-    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond);
-    virtual void SetPhaseMeterOn(bool inOn);
-    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
-    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override {
+        return mLevelMeter->GetMeterValues(inPosition, outValues, inCount);
+    }
+    virtual float GetPhaseMeterValue(std::int64_t inPosition) { return mPhaseMeter->GetPhaseMeterValue(inPosition); }
+    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+        mPhaseMeter->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+    }
+    virtual void SetPhaseMeterOn(bool inOn) { mPhaseMeter->SetEnabled(inOn); }
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() { return mFrequencyAnalysis.get(); }
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() { return mPhaseScope.get(); }
     /// What the effect has thrown in the last run; null: it has not failed.
     std::exception_ptr GetFailure() const;
 

@@ -16,7 +16,6 @@
 namespace vtb {
 
 using vidavad::threads::RecursiveMutex;
-using zodedezezuriz::AudioFormat;
 
 AudioSourceSequencePlaybackStream::AudioSourceSequencePlaybackStream(DocumentPtr inDocument, StreamPtr inPrefetchStream,
                                                                      std::int64_t inSampleRate,
@@ -33,7 +32,7 @@ AudioSourceSequencePlaybackStream::~AudioSourceSequencePlaybackStream() = defaul
 
 /// All that depends on the document's format and components.
 void AudioSourceSequencePlaybackStream::Build() {
-    SetAudioFormat(GetDocumentFormat());
+    SetAudioFormat(mDocument->GetAudioFormat());
     Init(GetTimeScale(), GetSampleSize(), {}, mDocument->GetDuration());
     mRack = mDocument->GetAudioFilterComponentRack();
     mComponentsChanged =
@@ -46,13 +45,9 @@ void AudioSourceSequencePlaybackStream::Build() {
     if (TakesRecordingInput()) CreateInputSource();
 }
 
-AudioFormat AudioSourceSequencePlaybackStream::GetDocumentFormat() const {
-    return AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate());
-}
-
 /// A conversion gives the document new components, and perhaps other channels or another rate.
 bool AudioSourceSequencePlaybackStream::IsBuiltForDocument() const {
-    return GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack;
+    return mDocument->GetAudioFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack;
 }
 
 void AudioSourceSequencePlaybackStream::FollowMedia() {
@@ -124,7 +119,7 @@ void AudioSourceSequencePlaybackStream::Stop(bool inNotify) {
 /// Playback does not start anew while somebody scrubs.
 void AudioSourceSequencePlaybackStream::StopScrubbing() {
     AudioSequencePlaybackStream::StopScrubbing();
-    if (IsUnderWay() && !IsBuiltForDocument()) NotifyMediaChanged();
+    if (IsUnderWay() && !IsStopPending() && !IsBuiltForDocument()) NotifyMediaChanged();
 }
 
 void AudioSourceSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {

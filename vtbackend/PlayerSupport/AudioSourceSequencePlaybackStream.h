@@ -85,7 +85,6 @@ private:
     static constexpr std::int64_t kNone = kInvalidPunchTime;
 
     void Build();
-    zodedezezuriz::AudioFormat GetDocumentFormat() const;
     bool IsBuiltForDocument() const;  // as that is now
     void FollowMedia() override;
     void ConnectDocument();

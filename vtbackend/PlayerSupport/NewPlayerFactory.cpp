@@ -90,10 +90,8 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     const boost::intrusive_ptr<AudioPlaybackStream> prefetch(
         new AudioPlaybackStream(rate, kBlockSize, {new AudioSourceSequencePrefetchSpectralSource(inDocument)},
                                 inDocument->GetDuration(), 2 * channels, true));
-    prefetch->SetHandleReverseAndAutoFades(false);
     const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> stream(
         new AudioSourceSequencePlaybackStream(inDocument, prefetch, rate, kBlockSize, static_cast<int>(channels)));
-    stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     player->AddPlaybackStream(prefetch);
     return FinishPlayer(player, kMediaEnd);
@@ -107,10 +105,8 @@ PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument) {
     if (canBeRendered) {
         const boost::intrusive_ptr<MultitrackSequencePrefetchStream> prefetch(
             new MultitrackSequencePrefetchStream(inDocument, kBlockSize));
-        prefetch->SetHandleReverseAndAutoFades(false);
         const boost::intrusive_ptr<MultitrackSequencePlaybackStream> stream(
             new MultitrackSequencePlaybackStream(inDocument, prefetch, kBlockSize));
-        stream->SetHandleReverseAndAutoFades(false);
         player->SetMasterPlaybackStream(stream);
         player->AddPlaybackStream(prefetch);
         end = kMediaEnd;
@@ -137,7 +133,6 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
     const boost::intrusive_ptr<AudioSourceSequenceOfflinePlaybackStream> stream(
         new AudioSourceSequenceOfflinePlaybackStream(inDocument, inSpectral, inEffect, rate, kPreviewBlockSize,
                                                      static_cast<int>(inDocument->GetChannelCount())));
-    stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     return FinishPlayer(player, inDocument->GetDuration());
 }
@@ -148,7 +143,6 @@ PlayerPtr Create(const boost::intrusive_ptr<CDDevice>& inDevice) {
     const PlayerPtr player = Player::Create();
     const boost::intrusive_ptr<AudioDevicePlaybackStream> stream(new AudioDevicePlaybackStream(
         cd::kSampleRate, kBlockSize, {new CDTrackPrefetchSource(inDevice, duration)}, duration, cd::kChannels, true));
-    stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     return FinishPlayer(player, stream->GetDuration());
 }
@@ -162,7 +156,6 @@ PlayerPtr CreateDirectRender(const boost::intrusive_ptr<BasicIAudioStreamInterfa
     const boost::intrusive_ptr<DirectRenderPlaybackStream> stream(new DirectRenderPlaybackStream(
         rate, kBlockSize, {new BasicPrefetchSource(format)}, std::numeric_limits<std::int64_t>::max(),
         static_cast<int>(format.GetChannelCount()), inInterface));
-    stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     return FinishPlayer(player, stream->GetDuration());
 }
