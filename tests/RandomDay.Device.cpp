@@ -16,6 +16,8 @@ constexpr float kMixingError = 1e-4f;
 /// After the turn of a loop automated controls glide for a cycle to where they belong. Only missing sound shows there.
 constexpr float kGlideError = 1.0f;
 constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
+/// The player of a converted take begins anew while the next cycles run.
+constexpr std::int64_t kNewStart = 8 * DeviceThread::kLongestCycle + kFade;
 
 }  // namespace
 
@@ -24,6 +26,7 @@ void RandomDay::Use(Playback inPlayback) {
     mPlayback = std::move(inPlayback);
     mPlayback.metFullDisk = mIsDiskFull;
     mPlayback.saidBefore = std::ssize(mDevice.said[0]);
+    if (mPlayback.take) mPlayback.rack = mPlayback.take->document->GetAudioFilterComponentRack();
     if (ActivePlayerManager::Get().GetActivePlayer() == mPlayback.player) return;
     mPlayback.player->StopSynchronous(true, true);  // what was begun in its window
     ActivePlayerManager::Get().SetActivePlayer(mPlayback.player);
@@ -104,7 +107,6 @@ void RandomDay::MoveAnywhere() {
     mPlayback.player->SetSpeed(mPlayback.isBackwards ? -1.0f : 1.0f);
     mPlayback.position = Pick(isLooping ? mPlayback.loopEnd : length + 1);
     mPlayback.player->SetPosition(mPlayback.position);
-    mPlayback.disturbed = 0;
     Tell(mPlayback.isBackwards ? " backwards from " : " from ", mPlayback.position);
     if (isLooping) Tell(", looping ", mPlayback.loopStart, " to ", mPlayback.loopEnd);
 }
@@ -195,11 +197,14 @@ void RandomDay::Listen() {
     mDevice.Finish();
     if (!mPlayback.player || mPlayback.isRecording) return;
     const std::int64_t count = std::ssize(mDevice.heard[0]);
+    const auto rack = mPlayback.take ? mPlayback.take->document->GetAudioFilterComponentRack() : nullptr;
+    if (std::exchange(mPlayback.rack, rack) != rack) mPlayback.disturbed = count + kNewStart;
     if (mPlayback.disturbed > 0) {
         mPlayback.disturbed -= count;
         if (!mPlayback.take) {  // old audio is still on its way through effects
             MoveAnywhere();
             LetFade();
+            mPlayback.disturbed = 0;
         }
     } else if (!mPlayback.metRefusal) {
         SCOPED_TRACE("what was heard from " + std::to_string(mPlayback.position) + " on");

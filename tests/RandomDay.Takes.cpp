@@ -72,13 +72,18 @@ void RandomDay::Check() {
         EXPECT_TRUE(HasPeaksOf(*take->document->GetAudioSourceChannel(i), audio[i]));
 }
 
-void RandomDay::Note() {
+/// No crash brings back what was read in place from a file that is gone.
+bool RandomDay::WriteNote() {
     std::vector<Take> takes;
     for (const TakePtr& take : mTakes) {
+        const auto isGone = [&](const SavedFile& inFile) {
+            return inFile.wasTakenAway && ReadsInPlace(*take->document, inFile.path);
+        };
+        if (std::ranges::any_of(mFiles, isGone)) continue;
         Tell(" ", vidavad::utility::UTF16to8(take->document->GetName()));
         takes.push_back(*take);
     }
-    mNotebook.Write(takes);
+    return mNotebook.Write(takes);
 }
 
 }  // namespace test

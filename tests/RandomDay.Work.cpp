@@ -90,9 +90,13 @@ void RandomDay::Cancel() {
     AsyncQueueManager::Cancel(job.operation);
 }
 
-/// No save replaces the file as long as it is open there. What its audio must be then.
+/// No save replaces the file as long as it is open there. What its audio must be then; nothing, when there is no file.
 std::function<bool(const Channels&)> RandomDay::Read(const SavedFile& inFile, FerroFileWrapper& outMedia) {
     for (Job& job : mJobs) job.mayFail |= job.writes == &inFile;
+    if (!std::filesystem::exists(inFile.path)) {
+        EXPECT_TRUE(inFile.GetCheck({})({}));
+        return {};
+    }
     EXPECT_TRUE(FerroHost::Instance().OpenFile(inFile.path.u16string(), outMedia));
     return inFile.GetCheck(ReadLabels(outMedia, inFile.path).Describe());
 }
@@ -101,6 +105,7 @@ void RandomDay::Open() {
     SavedFile& file = PickFile();
     FerroFileWrapper media;
     const auto isRight = Read(file, media);
+    if (!isRight) return;
     const boost::intrusive_ptr<ConformOperation> copy(new ConformOperation(u"", u"", media.GetMediaReader()));
     Job& job = Begin(
         copy, [](Job&) {},
@@ -117,6 +122,7 @@ void RandomDay::OpenInPlace() {
     SavedFile& file = PickFile();
     FerroFileWrapper media;
     const auto isRight = Read(file, media);
+    if (!isRight) return;
     const auto document = test::Open(FerroHost::Instance(), file.path.u16string(), true).document;
     const Channels audio = ReadAll(*document);
     EXPECT_TRUE(isRight(audio));
@@ -148,6 +154,7 @@ void RandomDay::Save() {
             if (save->version) file.EndSave(*save, operation->DidSaveComplete());
         });
     job.writes = &file;
+    job.mayFail |= file.wasTakenAway;  // it might have been saved over the work of others
     job.mayFail |= std::any_of(mJobs.begin(), mJobs.end(), [&](const Job& inJob) { return inJob.reads == &file; });
 }
 

@@ -1,6 +1,7 @@
 #include "RandomDay.h"
 
 #include "support/MediaStore.h"
+#include "support/WaveFile.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 
 #include <gtest/gtest.h>
@@ -40,6 +41,7 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"uses another window", 5, &RandomDay::UseOtherWindow},
     {"pulls the plug", 1, &RandomDay::PullPlug},
     {"fills the disk, or makes room", 2, &RandomDay::FillDisk},
+    {"finds that somebody has changed a file", 2, &RandomDay::TakeFileAway},
     {"leaves a drive alone until it sleeps", 4, &RandomDay::SendDriveToSleep},
     {"gives a licence back, or finds another", 2, &RandomDay::ChangeLicence},
 };
@@ -63,6 +65,7 @@ RandomDay::RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int
         if (inMorning > 0) {
             FerroFileWrapper media;
             const auto isRight = Read(file, media);
+            if (!isRight) continue;
             const auto document = test::Open(FerroHost::Instance(), file.path.u16string()).document;
             EXPECT_TRUE(isRight(ReadAll(*document))) << name << " holds no version whole";
             continue;
@@ -114,6 +117,26 @@ void RandomDay::FillDisk() {
     if (!mIsDiskFull) return;
     mPlayback.metFullDisk = true;
     for (Job& job : mJobs) job.mayFail = true;
+}
+
+/// Another program deletes a file, or puts one in its place. Who reads the old one in place has it to the end.
+void RandomDay::TakeFileAway() {
+    SavedFile& file = PickFile();
+    file.wasTakenAway = true;
+    if (!WriteNote()) return;
+    for (Job& job : mJobs) job.mayFail |= job.writes == &file;
+    const bool isDeleted = Pick(2) == 0;
+    const Channels audio(isDeleted ? 0 : 2, MakeNoise(20000, mRandom()));
+    Tell(isDeleted ? ": deleted" : ": replaced");
+    const SavedFile::Save change = file.BeginSave(audio, isDeleted ? "" : Labels().Describe());
+    if (isDeleted) {
+        std::filesystem::remove(file.path);
+    } else {
+        const std::filesystem::path next = file.path.string() + ".new";
+        WriteFile(next.u16string(), MakeWaveOf(audio));
+        std::filesystem::rename(next, file.path);
+    }
+    file.EndSave(change, true);
 }
 
 /// Who asks it next wakes it, which takes a moment.

@@ -88,6 +88,7 @@ private:
         std::int64_t saidBefore = 0;
         bool metFullDisk = false;  // which keeps a recording from going on
         bool metRefusal = false;   // of an effect, which is left out until the next start
+        boost::intrusive_ptr<vtb::AudioFilterComponentRack> rack = {};  // the take's: a conversion gives it a new one
         /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
         /// later nothing is left of that.
         std::int64_t disturbed = 0;
@@ -115,7 +116,8 @@ private:
     void Close();
     void Label();
     void Check();
-    void Note();
+    bool WriteNote();
+    void Note() { WriteNote(); }
 
     // Work that takes time
     Job& Begin(const vtb::AsyncOperation::Ptr& inOperation, const std::function<void(Job&)>& inAtStart,
@@ -161,6 +163,7 @@ private:
 
     // What goes wrong
     void FillDisk();
+    void TakeFileAway();
     void SendDriveToSleep();
     void WakeDrive();
     void ChangeLicence();

@@ -31,12 +31,13 @@ public:
     /// The arrays are kept beside it, for the next process.
     explicit SavedFile(const std::filesystem::path& inPath);
 
-    /// What audio it holds when somebody begins to read it now, and finds these labels.
+    /// What audio it holds when somebody begins to read it now, and finds these labels. No channels: it isn't there.
     std::function<bool(const Channels&)> GetCheck(const std::string& inLabels) const;
     Save BeginSave(const Channels& inAudio, const std::string& inLabels);
     void EndSave(const Save& inSave, bool inIsWritten);
 
     const std::filesystem::path path;
+    bool wasTakenAway = false;  // by another program, perhaps from somebody who reads it in place
 
 private:
     const std::filesystem::path mFolder;

@@ -1,6 +1,8 @@
 #include "support/Takes.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/PieceTable.h"
 #include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -54,6 +56,18 @@ void OpenTake::Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo) {
     audio = step.audio;
 }
 
+bool ReadsInPlace(const AudioSourceSequence& inDocument, const std::filesystem::path& inPath) {
+    bool isRead = false;
+    for (auto channel = inDocument.ChannelBegin(); channel != inDocument.ChannelEnd(); ++channel) {
+        const PieceTable pieces = channel->second->GetPieces();
+        pieces.ForEach(0, pieces.GetLength(), [&](std::int64_t, const Piece& inPiece) {
+            const auto file = inPiece.source ? inPiece.source->GetFile() : nullptr;
+            isRead |= file && file->GetVirtualFilename() == inPath.u16string();
+        });
+    }
+    return isRead;
+}
+
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount) {
     Channels part;
     for (const Samples& samples : inAudio) {
@@ -76,12 +90,13 @@ Channels ReadArrays(const std::filesystem::path& inPath) {
     std::ifstream file(inPath, std::ios::binary);
     std::uint64_t count = 0;
     file.read(reinterpret_cast<char*>(&count), sizeof(count));
-    Channels audio(count, Samples((std::filesystem::file_size(inPath) - sizeof(count)) / 4 / count));
+    Channels audio(
+        count, Samples((std::filesystem::file_size(inPath) - sizeof(count)) / 4 / std::max<std::uint64_t>(count, 1)));
     for (Samples& samples : audio) file.read(reinterpret_cast<char*>(samples.data()), std::ssize(samples) * 4);
     return audio;
 }
 
-void Notebook::Write(const std::vector<Take>& inTakes) {
+bool Notebook::Write(const std::vector<Take>& inTakes) {
     std::vector<AudioSourceSequence::Ptr> documents;
     std::vector<std::filesystem::path> arrays;
     PropList note;
@@ -92,12 +107,13 @@ void Notebook::Write(const std::vector<Take>& inTakes) {
         WriteArrays(arrays.back(), take.audio);
         documents.back()->SerializeOut(*note.NewSubList(name));
     }
-    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) return;  // the old note stays
+    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) return false;
     vidavad::filesupport::SafeSave save(File((mFolder / "note.xml").u16string()));
     vidavad::proplist::utils::SavePropList(save.GetTempFile(), note);
     save.Commit();
     mDocuments = std::move(documents);
     for (const std::filesystem::path& path : std::exchange(mArrays, std::move(arrays))) std::filesystem::remove(path);
+    return true;
 }
 
 std::vector<Take> Notebook::Read() {

@@ -41,6 +41,9 @@ private:
     void Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo);  // nothing, when there is none
 };
 
+/// Whether some of its audio is still read from the file that it was opened from.
+bool ReadsInPlace(const vtb::AudioSourceSequence& inDocument, const std::filesystem::path& inPath);
+
 /// Silence stands for what is missing.
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount);
 
@@ -53,8 +56,8 @@ class Notebook {
 public:
     explicit Notebook(const std::filesystem::path& inFolder) : mFolder(inFolder) {}
 
-    /// When it returns, they can't be lost any more.
-    void Write(const std::vector<Take>& inTakes);
+    /// When it returns, they can't be lost any more. False when the disk doesn't take all of it: the old note stays.
+    bool Write(const std::vector<Take>& inTakes);
     std::vector<Take> Read();
 
 private:

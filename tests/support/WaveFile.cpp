@@ -1,5 +1,6 @@
 #include "support/WaveFile.h"
 
+#include <bit>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -37,6 +38,16 @@ Bytes MakeFormatChunk(int inTag, int inChannels, int inRate, int inBits) {
 
 Bytes MakeWave(const Bytes& inChunks) {
     return MakeChunk("RIFF", Bytes{'W', 'A', 'V', 'E'} + inChunks);
+}
+
+Bytes MakeWaveOf(const std::vector<std::vector<float>>& inChannels) {
+    constexpr int kFloat = 3;
+    Bytes samples;
+    for (std::size_t i = 0; i < inChannels[0].size(); ++i)
+        for (const std::vector<float>& channel : inChannels)
+            Append(samples, std::bit_cast<std::uint32_t>(channel[i]), sizeof(float));
+    const int count = static_cast<int>(inChannels.size());
+    return MakeWave(MakeFormatChunk(kFloat, count, 48000, 32) + MakeChunk("data", samples));
 }
 
 void WriteFile(const std::u16string& inPath, const Bytes& inBytes) {

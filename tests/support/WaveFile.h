@@ -19,6 +19,9 @@ Bytes MakeFormatChunk(int inTag, int inChannels, int inRate, int inBits);
 /// "RIFF", size, "WAVE" and the chunks.
 Bytes MakeWave(const Bytes& inChunks);
 
+/// Of floats at 48000 Hz.
+Bytes MakeWaveOf(const std::vector<std::vector<float>>& inChannels);
+
 void WriteFile(const std::u16string& inPath, const Bytes& inBytes);
 Bytes ReadFile(const std::u16string& inPath);
 

@@ -896,21 +896,11 @@ TEST_F(SessionPlayerThreads, ALoopKeepsItsEndsWhenTheSessionGrows) {
     }
 }
 
-test::Bytes MakeWaveOf(const Channels& inChannels) {
-    using test::operator+;
-    constexpr int kFloat = 3;
-    test::Bytes samples;
-    for (std::size_t i = 0; i < inChannels[0].size(); ++i)
-        for (const test::Samples& channel : inChannels)
-            test::Append(samples, std::bit_cast<std::uint32_t>(channel[i]), sizeof(float));
-    return test::MakeWave(test::MakeFormatChunk(kFloat, 2, 48000, 32) + test::MakeChunk("data", samples));
-}
-
 /// What other programs do to a clip's file while it plays.
 TEST_F(SessionPlayerThreads, AFileThatGoesTakesNothingElseWithIt) {
     constexpr std::int64_t kLength = 20 * kFrame, kCut = 10 * kFrame, kBytesPerSample = 2 * sizeof(float);
     const Channels audio{MakeNoise(kLength, 51), MakeNoise(kLength, 52)};
-    const test::Bytes take = MakeWaveOf(audio);
+    const test::Bytes take = test::MakeWaveOf(audio);
     const std::u16string path = store.Folder() / "take.wav", otherPath = store.Folder() / "other.wav";
     AddClip(AddTrack(), 0, kLength);
     const Channels rest = GetMix(0, kLength);
@@ -934,7 +924,7 @@ TEST_F(SessionPlayerThreads, AFileThatGoesTakesNothingElseWithIt) {
         Channels heard = Run(kFrame);
         if (fate == kRemoved) std::filesystem::remove(path);
         if (fate == kReplaced) {
-            test::WriteFile(otherPath, MakeWaveOf(Negate(audio)));
+            test::WriteFile(otherPath, test::MakeWaveOf(Negate(audio)));
             std::filesystem::rename(otherPath, path);
         }
         if (fate == kCutShort) std::filesystem::resize_file(path, take.size() - (kLength - kCut) * kBytesPerSample);
