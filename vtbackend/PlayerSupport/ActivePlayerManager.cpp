@@ -20,7 +20,10 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
     if (inPlayer && inPlayer == old) return;
     mPreChanged(old, inPlayer);
     AudioDeviceRenderer& device = AudioDeviceRenderer::Instance();
-    while (const PlayerPtr active = GetActivePlayer()) {  // whoever hears of the end may choose another one
+    // Whoever hears of the end may choose another one, which ends too; but not for ever.
+    constexpr int kMostChoices = 8;
+    PlayerPtr active = GetActivePlayer();
+    for (int i = 0; active && i < kMostChoices; ++i, active = GetActivePlayer()) {
         active->StopSynchronous(true, true);
         active->Deactivate();
         if (active == GetActivePlayer()) device.ConnectToPlayer({});
@@ -30,6 +33,8 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
         device.RegisterPlaybackStream(inPlayer->GetMasterPlaybackStream());
         device.ConnectToPlayer(inPlayer);
         inPlayer->Activate();
+    } else {
+        device.ConnectToPlayer({});
     }
     mPostChanged(old, inPlayer);
 }

@@ -312,6 +312,24 @@ TEST_F(OtherPlayersThreads, WhoeverHearsThatAPlayerEndsMayChooseAnother) {
     EXPECT_TRUE(meanwhile->IsStopped()) << "nobody hears it";
 }
 
+/// As two decks do, of which one goes on when the other ends.
+TEST_F(OtherPlayersThreads, TheLastPlayerEndsThoughEachHasAnotherFollowIt) {
+    const std::shared_ptr<zedevirav::Player> decks[] = {NewPlayerFactory::Create(document),
+                                                        NewPlayerFactory::Create(test::MakeDocument({Samples(5000)}))};
+    std::vector<boost::signals2::scoped_connection> connections;
+    for (const int deck : {0, 1})
+        connections.emplace_back(
+            decks[deck]->GetMasterPlaybackStream()->GetStoppedSignal().connect([next = decks[1 - deck]](const auto&) {
+                ActivePlayerManager::Get().SetActivePlayer(next);
+                next->Play();
+            }));
+    Connect(decks[0]);
+    player->Play();
+    Run(500);
+    Connect(nullptr);
+    EXPECT_EQ(ActivePlayerManager::Get().GetActivePlayer(), nullptr);
+}
+
 TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     Connect(NewPlayerFactory::CreateDirectRender(new Counter));
     EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), std::numeric_limits<std::int64_t>::max());
