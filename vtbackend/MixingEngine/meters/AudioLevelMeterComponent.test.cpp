@@ -40,6 +40,19 @@ protected:
     const AudioLevelMeterComponent::Ptr mMeter;
 };
 
+/// Playback jumps while the user interface reads.
+TEST(MeterHistory, AReadThatMeetsAResetKeepsNothingFromTheNextOnes) {
+    MeterHistory<std::atomic<float>> history;
+    history.Resize(1, 1);
+    for (int i = 0; i < 100; ++i) history.FinishSlot(i, i + 1);
+    const std::int64_t found = history.Find(99);
+    history.Reset();
+    history.SetLastRead(found);
+    EXPECT_EQ(history.Find(0), history.kNone);
+    history.FinishSlot(0, 1);
+    EXPECT_NE(history.Find(0), history.kNone);
+}
+
 TEST_F(RunningLevelMeter, ReadsTheHighestPeakSinceTheLastRead) {
     EXPECT_EQ(Read(0), (std::vector<float>{0.0f, 0.0f}));
     const float levels[] = {0.1f, 0.4f, 0.2f, 0.3f};

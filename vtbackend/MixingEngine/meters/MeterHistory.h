@@ -11,8 +11,8 @@
 namespace vtb {
 
 /// A ring of readings, each for a stretch of the timeline. The render side writes slot after slot, one reader looks up
-/// the slot of a position; neither waits. Slots are known by their number since the last reset, and one counts when the
-/// next has become the write slot.
+/// the slot of a position; neither waits. Slots are known by numbers that only rise, so that a read which meets a reset
+/// cannot bring an old one back. A slot counts when the next has become the write slot.
 template <class Reading>
 class MeterHistory {
 public:
@@ -31,10 +31,7 @@ public:
         Reset();
         return mSlots;
     }
-    void Reset() {
-        mWriteSlot = 0;
-        mLastRead = kNone;
-    }
+    void Reset() { mFirst = mWriteSlot.load(); }
 
     // Render side
     Slot& GetWriteSlot() { return mSlots[GetIndex(mWriteSlot.load(std::memory_order_relaxed))]; }
@@ -53,7 +50,7 @@ public:
         std::int64_t nearest = kNone;
         std::int64_t smallest = std::numeric_limits<std::int64_t>::max();
         const std::int64_t end = mWriteSlot.load(std::memory_order_acquire);
-        const std::int64_t first = std::max(GetOldest(), mLastRead.load());
+        const std::int64_t first = std::max(GetOldest(), mLastRead);
         for (std::int64_t number = end - 1; number >= first; --number) {
             const Slot& slot = At(number);
             const std::int64_t start = slot.start;
@@ -67,9 +64,9 @@ public:
         return nearest;
     }
     const Slot& At(std::int64_t inNumber) const { return mSlots[GetIndex(inNumber)]; }
-    /// The oldest slot that is not being written over.
+    /// The oldest slot since the last reset that is not being written over.
     std::int64_t GetOldest() const {
-        return std::max<std::int64_t>(mWriteSlot.load() - static_cast<std::int64_t>(mSlots.size()) + 1, 0);
+        return std::max(mWriteSlot - static_cast<std::int64_t>(mSlots.size()) + 1, mFirst.load());
     }
     std::int64_t GetLastRead() const { return mLastRead; }
     void SetLastRead(std::int64_t inNumber) { mLastRead = inNumber; }
@@ -79,7 +76,8 @@ private:
 
     std::vector<Slot> mSlots;
     std::atomic<std::int64_t> mWriteSlot{0};
-    std::atomic<std::int64_t> mLastRead{kNone};
+    std::atomic<std::int64_t> mFirst{0};  // since the last reset
+    std::int64_t mLastRead = kNone;       // the reader's
 };
 
 }  // namespace vtb
