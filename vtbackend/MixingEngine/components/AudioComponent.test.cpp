@@ -221,6 +221,30 @@ TEST(AudioComponentThreads, ListenersHearOfChangesOnTheMainThread) {
     ThreadUtils::Terminate();
 }
 
+TEST(AudioComponentThreads, AListenerThatTurnsTheMainLoopCostsNobodyHisPlace) {
+    ThreadUtils::Initialize();
+    test::MainLoop loop;
+    test::ManualClock clock;
+    const RecorderPtr component(new Recorder(2));
+    const auto setElsewhere = [&](std::uint32_t inIndex) {
+        std::thread([&] { component->SetParam(inIndex, 0.5f); }).join();
+        clock.Advance(30ms);
+        loop.Pump();
+    };
+    int heard = 0;
+    boost::signals2::scoped_connection leaving = component->ConnectParameterChanged(1, [](std::uint32_t, float) {});
+    component->ConnectParameterChanged(0, [&](std::uint32_t, float) {
+        leaving.disconnect();
+        clock.Advance(30ms);
+        loop.Pump();
+        component->ConnectParameterChanged(1, [&](std::uint32_t, float) { ++heard; });
+    });
+    setElsewhere(0);
+    setElsewhere(1);
+    EXPECT_EQ(heard, 1);
+    ThreadUtils::Terminate();
+}
+
 TEST(AudioComponentFactory, MakesRegisteredComponentsByTheirIds) {
     auto& factory = AudioComponentFactory::GetInstance();
     for (const char16_t* id : {u"Velto.EQ", u"Velto.Fader", u"Velto.Mute"}) {

@@ -44,14 +44,10 @@ void ParameterListeners::Publish(std::uint32_t inIndex) {
 }
 
 void ParameterListeners::OnTimerTick() {
+    std::erase_if(mEntries, [](const auto& inEntry) { return inEntry.second->signal.empty(); });
+    if (mEntries.empty()) return mTimerConnection.disconnect();
     const auto entries = mEntries;  // listeners connect and disconnect
-    for (const auto& [index, entry] : entries) {
-        if (entry->signal.empty())
-            mEntries.erase(index);
-        else
-            Publish(index);
-    }
-    if (mEntries.empty()) mTimerConnection.disconnect();
+    for (const auto& [index, entry] : entries) Publish(index);
 }
 
 }  // namespace vtb
