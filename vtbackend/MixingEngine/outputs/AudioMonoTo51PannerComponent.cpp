@@ -61,14 +61,6 @@ AudioMonoTo51PannerComponent::AudioMonoTo51PannerComponent(const zodedezezuriz::
     SetAudioParameterList(AudioParameterList::Create(parameters));
 }
 
-// The volumes of both sides follow from the parameters, so the clone makes its own.
-AudioOutputComponent::Ptr AudioMonoTo51PannerComponent::Clone() {
-    const AudioOutputComponent::Ptr clone(new AudioMonoTo51PannerComponent(GetAudioFormat()));
-    CopyRoutingTo(*clone);
-    clone->SetUseVolScaling(GetUseVolScaling());
-    return clone;
-}
-
 // ---- Control side
 
 void AudioMonoTo51PannerComponent::SetSurroundSpeakerSolo(AudioChannelLabel inLabel) {

@@ -28,7 +28,7 @@ public:
     vidavad::UTF16String GetDisplayName() const override { return u"MonoTo51Panner"; }
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
-    AudioOutputComponent::Ptr Clone() override;
+    AudioOutputComponent::Ptr Clone() override { return ClonePanner<AudioMonoTo51PannerComponent>(); }
 
     void SetSurroundRadAngle(float inAngle, bool inRelease) override { SetControl(kAngle, inAngle, inRelease); }
     void SetSurroundRadius(float inRadius, bool inRelease) override { SetControl(kRadius, inRadius, inRelease); }

@@ -115,6 +115,7 @@ AudioOutputComponent::~AudioOutputComponent() = default;
 
 void AudioOutputComponent::SetAudioFormat(const AudioFormat& inFormat) {
     AudioComponent::SetAudioFormat(inFormat);
+    SetDestinationFormat(mDestinationFormat);
     ReplaceForRenderSide(mRoute, boost::intrusive_ptr<Route>(new Route(inFormat, mDestinationFormat)));
 }
 

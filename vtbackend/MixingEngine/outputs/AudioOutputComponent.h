@@ -76,6 +76,14 @@ protected:
 
     /// What every clone takes over: settings and parameters, bus, destination, format and pre-fader flag.
     void CopyRoutingTo(AudioOutputComponent& outClone);
+    /// That, and the volume scaling of a panner.
+    template <class Panner>
+    boost::intrusive_ptr<Panner> ClonePanner() {
+        const boost::intrusive_ptr<Panner> clone(new Panner(GetAudioFormat()));
+        CopyRoutingTo(*clone);
+        clone->SetUseVolScaling(GetUseVolScaling());
+        return clone;
+    }
 
     // Render side. Channels that a buffer lacks are left out: a new format can come before the wider buffers.
     std::size_t Render_GetDestinationChannelCount() const;

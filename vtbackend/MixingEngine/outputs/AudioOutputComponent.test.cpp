@@ -57,6 +57,12 @@ TEST(AudioComponentFactory, ChoosesTheOutputStageByChannelCounts) {
     }
 }
 
+TEST(AudioOutputComponent, EveryChannelThatItHasNowReachesAMonoDestination) {
+    const AudioOutputComponent::Ptr stage(new AudioOutputComponent(MakeFormat(1)));
+    stage->SetAudioFormat(MakeFormat(2));
+    EXPECT_TRUE(stage->HasTrackOutput()->CreateDelayLineForCurrentSettings()->GetSumChannels());
+}
+
 TEST(AudioOutputComponent, AdaptsItsChannelsToTheDestination) {
     constexpr float k = 0.70710677f;
     const struct {

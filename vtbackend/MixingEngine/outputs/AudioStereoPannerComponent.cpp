@@ -52,10 +52,8 @@ double AudioStereoPannerComponent::GetPan() const {
 }
 
 AudioOutputComponent::Ptr AudioStereoPannerComponent::Clone() {
-    const boost::intrusive_ptr<AudioStereoPannerComponent> clone(new AudioStereoPannerComponent(GetAudioFormat()));
-    CopyRoutingTo(*clone);
+    const auto clone = ClonePanner<AudioStereoPannerComponent>();
     clone->SetSumDown(mSumDown);
-    clone->SetUseVolScaling(GetUseVolScaling());
     clone->SetSumToMono(GetSumToMono());
     return clone;
 }

@@ -29,14 +29,6 @@ AudioStereoTo51PannerComponent::AudioStereoTo51PannerComponent(const zodedezezur
                                                       "PanStereoSpread=Pan: Stereo Spread"),
                                      new AudioSpreadParameterNormalizerImp(-kPi, kPi), kDefaultSpread, true}}) {}
 
-AudioOutputComponent::Ptr AudioStereoTo51PannerComponent::Clone() {
-    const AudioOutputComponent::Ptr clone(new AudioStereoTo51PannerComponent(GetAudioFormat()));
-    CopyRoutingTo(*clone);
-    clone->SetUseVolScaling(GetUseVolScaling());
-    clone->SetSumToMono(GetSumToMono());
-    return clone;
-}
-
 AudioMonoTo51PannerComponent::Placement AudioStereoTo51PannerComponent::GetPlacement() const {
     Placement placement = AudioMonoTo51PannerComponent::GetPlacement();
     placement.spread = GetParam(kSpread);

@@ -15,7 +15,11 @@ public:
 
     vidavad::UTF16String GetCompID() const override { return kID; }
     vidavad::UTF16String GetDisplayName() const override { return u"StereoTo51Panner"; }
-    AudioOutputComponent::Ptr Clone() override;
+    AudioOutputComponent::Ptr Clone() override {
+        const auto clone = ClonePanner<AudioStereoTo51PannerComponent>();
+        clone->SetSumToMono(GetSumToMono());
+        return clone;
+    }
     void SetSurroundSpread(float inSpread, bool inRelease) override { SetControl(kSpread, inSpread, inRelease); }
     float GetSurroundSpread() const override { return GetParam(kSpread); }
 
