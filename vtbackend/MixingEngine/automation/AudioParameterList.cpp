@@ -173,24 +173,12 @@ void AudioParameterList::SetParameterNormalizer(std::uint32_t inIndex,
     mParameters.at(inIndex)->SetNormalizer(std::move(inNormalizer));
 }
 
-bool AudioParameterList::IsAutomatable(std::uint32_t inIndex) const {
-    return mParameters.at(inIndex)->IsAutomatable();
-}
-
 void AudioParameterList::SetAutomation(std::uint32_t inIndex, bool inAutomatable) {
     if (inIndex < mParameters.size()) mParameters[inIndex]->SetAutomatable(inAutomatable);
 }
 
 bool AudioParameterList::EnvelopeHasSetKeyframes(std::uint32_t inIndex) const {
     return mParameters.at(inIndex)->EnvelopeHasSetKeyframes();
-}
-
-bool AudioParameterList::IsFrozen(std::uint32_t inIndex) const {
-    return mParameters.at(inIndex)->IsFrozen();
-}
-
-void AudioParameterList::SetFreeze(bool inFrozen, std::uint32_t inIndex) {
-    mParameters.at(inIndex)->SetFreeze(inFrozen);
 }
 
 void AudioParameterList::SetFreezeOnAllParams(bool inFrozen) {

@@ -66,13 +66,13 @@ public:
     void SetParameterName(std::uint32_t inIndex, const vidavad::UTF16String& inName);
     float GetParameterValue(std::uint32_t inIndex) const;  ///< 0 past the end
     void SetParameterValue(std::uint32_t inIndex, float inValue);
-    void SetParameterNormalizer(std::uint32_t inIndex, boost::intrusive_ptr<AudioParameterNormalizer>);  ///< checked
-    bool IsAutomatable(std::uint32_t inIndex) const;                                                     ///< checked
+    void SetParameterNormalizer(std::uint32_t inIndex, boost::intrusive_ptr<AudioParameterNormalizer>);   ///< checked
+    bool IsAutomatable(std::uint32_t inIndex) const { return mParameters.at(inIndex)->IsAutomatable(); }  ///< checked
     void SetAutomation(std::uint32_t inIndex, bool inAutomatable);
-    bool EnvelopeHasSetKeyframes(std::uint32_t inIndex) const;  ///< checked
-    bool IsFrozen(std::uint32_t inIndex) const;                 ///< checked
-    void SetFreeze(bool inFrozen, std::uint32_t inIndex);       ///< checked
-    void SetFreezeOnAllParams(bool inFrozen);                   ///< the automatable ones
+    bool EnvelopeHasSetKeyframes(std::uint32_t inIndex) const;                                              ///< checked
+    bool IsFrozen(std::uint32_t inIndex) const { return mParameters.at(inIndex)->IsFrozen(); }              ///< checked
+    void SetFreeze(bool inFrozen, std::uint32_t inIndex) { mParameters.at(inIndex)->SetFreeze(inFrozen); }  ///< checked
+    void SetFreezeOnAllParams(bool inFrozen);  ///< the automatable ones
     bool GetSafeDuringWrite(std::uint32_t inIndex) const;
     void SetSafeDuringWrite(bool inSafe, std::uint32_t inIndex);
     void SetSafeDuringWriteOnAllParams(bool inSafe);  ///< the automatable ones

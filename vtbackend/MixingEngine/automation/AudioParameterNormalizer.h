@@ -8,10 +8,8 @@
 
 namespace vtb {
 
-/// Maps a parameter's value in its own unit to the control range 0 to 1, in
-/// which values and keyframes are stored, and back; gives the value, text and
-/// unit that the user sees. Immutable once it serves a parameter: any thread
-/// may ask.
+/// Maps a parameter's value in its own unit to the control range 0 to 1, in which values and keyframes are stored, and
+/// back; gives the value, text and unit that the user sees. Immutable once it serves a parameter: any thread may ask.
 class AudioParameterNormalizer : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameterNormalizer>;
@@ -23,7 +21,7 @@ public:
     virtual bool SupportsStringForArbitraryValues() const { return true; }
     virtual vidavad::UTF16String GetTooltipString(float inNormalized) const;
     virtual vidavad::UTF16String GetUnitLabel() const { return {}; }
-    virtual boost::intrusive_ptr<AudioParameterNormalizer> Clone() const { return new AudioParameterNormalizer; }
+    virtual Ptr Clone() const { return new AudioParameterNormalizer; }
 };
 
 /// A normalizer over a range in the parameter's own unit.
@@ -134,8 +132,7 @@ private:
     bool mLabelsSwapped;
 };
 
-/// A linear gain along the fader law, shown in decibels. The range is given in
-/// decibels.
+/// A linear gain along the fader law, shown in decibels. The range is given in decibels.
 class AudioGainParameterNormalizerImp : public AudioParameterNormalizerImp {
 public:
     AudioGainParameterNormalizerImp(float inMinimumDecibels, float inMaximumDecibels);

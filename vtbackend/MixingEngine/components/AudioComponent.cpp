@@ -369,11 +369,11 @@ void AudioComponent::ProcessBlockInplace(std::int64_t inPosition, AudioBuffer* i
 
 void AudioComponent::ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                                    std::int64_t inSliceSize, std::int64_t inPosition, std::int64_t inSequencePosition) {
-    ForEachSlice(*inBuffer, *outBuffer, inCount, inSliceSize, [&](std::int64_t inDone, std::int64_t inSliceCount) {
-        Process(inPosition + inDone, inBuffer, outBuffer, inSliceCount, inSequencePosition + inDone);
-    });
-    // Every slice has set the length of its own.
-    if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);
+    ForEachSlice(
+        *inBuffer, *outBuffer, inCount, [=](std::int64_t) { return inSliceSize; },
+        [&](std::int64_t inDone, std::int64_t inSliceCount) {
+            Process(inPosition + inDone, inBuffer, outBuffer, inSliceCount, inSequencePosition + inDone);
+        });
 }
 
 void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inSliceSize,

@@ -164,9 +164,8 @@ public:
     bool GetAutomationWasStarted() const { return mAutomationWasStarted; }
 
     // Side chain
-    virtual SideChainInput* GetSideChain() {
-        return nullptr;
-    }  ///< null: the component has none; the same on both sides
+    /// Null: the component has none. The same on both sides.
+    virtual SideChainInput* GetSideChain() { return nullptr; }
     /// Begins a cycle for the side chains of the component and its members. Render side, whether or not they process.
     virtual void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount);
 

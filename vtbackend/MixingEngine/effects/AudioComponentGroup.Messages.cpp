@@ -94,6 +94,7 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnControlThread() {
+    if (!IsPosted()) return kFinished;           // a member has refused to start
     mChainExchange->GetOld()->running->clear();  // those that stay run in the new chain
     std::erase_if(mRemoved, [this](const auto& inComponent) { return !inComponent->GetPlacement().Leave(this); });
     mEffectsAddedRemoved(mAdded, mRemoved, mLatencyChange);

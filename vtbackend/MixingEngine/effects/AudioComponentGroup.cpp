@@ -8,6 +8,7 @@
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
+#include "vtbackend/MixingEngine/components/Slices.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 
 #include <algorithm>
@@ -135,6 +136,7 @@ boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChai
 }
 
 void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
+    const auto lock = GetPlacement().HoldRun();
     if (!IsBusy()) InstallMembers(inComponents);
 }
 
@@ -383,18 +385,14 @@ std::int64_t AudioComponentGroup::GetCountUpToTurn(std::int64_t inPosition, std:
 
 void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                   std::int64_t inCount, std::int64_t inSequencePosition) {
-    const std::int64_t inOffset = inBuffer->GetOffset(), outOffset = outBuffer->GetOffset();
-    for (std::int64_t done = 0; done < inCount;) {
-        const std::int64_t position = inPosition + done, sequencePosition = inSequencePosition + done;
-        const std::int64_t count = GetCountUpToTurn(position, inCount - done, sequencePosition);
-        inBuffer->SetOffset(inOffset + done);
-        outBuffer->SetOffset(outOffset + done);
-        ProcessPiece(position, inBuffer, outBuffer, count, sequencePosition);
-        done += count;
-    }
-    inBuffer->SetOffset(inOffset);
-    outBuffer->SetOffset(outOffset);
-    if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);  // each piece has set its own
+    ForEachSlice(
+        *inBuffer, *outBuffer, inCount,
+        [&](std::int64_t inDone) {
+            return GetCountUpToTurn(inPosition + inDone, inCount - inDone, inSequencePosition + inDone);
+        },
+        [&](std::int64_t inDone, std::int64_t inPieceCount) {
+            ProcessPiece(inPosition + inDone, inBuffer, outBuffer, inPieceCount, inSequencePosition + inDone);
+        });
 }
 
 void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,

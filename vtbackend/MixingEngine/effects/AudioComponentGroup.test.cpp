@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <stdexcept>
 
 namespace vtb {
 namespace {
@@ -239,6 +240,19 @@ TEST_F(RunningGroup, SideChainsFollowTheLatencyInFrontOfThem) {
     EXPECT_EQ(Render(), 0.0f);
     second->GetSideChain()->Add(channels, 1, kBlock, sender);
     EXPECT_EQ(Render(), 10000.0f) << "input and side chain arrive together";
+}
+
+TEST_F(RunningGroup, AMemberThatRefusesToStartLeavesTheOthersAsTheyAre) {
+    const auto receiver = MakeFilter(0, 0.5f), refusing = MakeFilter(0);
+    GetFilter(receiver).SetSideChainTargetBus(
+        {zodedezezuriz::CreateMonoChannelLayout(), lumaudiofilterhost::AudioFilter::kBusType_SideChain});
+    GetFilter(refusing).onResume = [] { throw std::runtime_error("No licence"); };
+    mGroup->LoadEffectList({receiver});
+    Start();
+    EXPECT_THROW(Post({MakeFilter(kBlock), receiver, refusing}), std::runtime_error);
+    Render();
+    mQueue->PumpFromControlThread();
+    EXPECT_EQ(Render(), 0.5f * kBlock);
 }
 
 // Otherwise a control of an effect that is held over the end of a loop is recorded with positions that run backwards.

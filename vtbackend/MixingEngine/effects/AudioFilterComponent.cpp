@@ -3,7 +3,6 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/WeakLink.h"
-#include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -25,6 +24,13 @@ using SilentChannels = AudioFilter::SilentChannels;
 using lumaudiofilters::MultiChannelAudioFilterBase;
 using vidavad::threads::Step;
 namespace kernels = vuridevideraz::utility;
+
+namespace {
+
+/// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
+constexpr float kLoudestSound = 1e6f;
+
+}  // namespace
 
 /// Made ahead, and sent off by the render side.
 class AudioFilterComponent::TellSilencedMessage : public zedevirav::RealtimeMessage {
@@ -119,7 +125,7 @@ struct AudioFilterComponent::Slice {
     SilentChannels FindDamaged(const SilentChannels& inSilent) const {
         SilentChannels damaged;
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], dsp::kLoudestSound))
+            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], kLoudestSound))
                 damaged.set(c);
         if (damaged.none()) return damaged;
         host.filter->ForgetPast();  // or one bad sample would ring in it for ever
@@ -203,10 +209,9 @@ void AudioFilterComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFo
 }
 
 void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
+    boost::intrusive_ptr<Host> host = inFilter ? CreateHost(inFilter) : nullptr;  // the old one stays if it refuses
     DisconnectFilter();
-    boost::intrusive_ptr<Host> host;
     if (inFilter) {
-        host = CreateHost(inFilter);
         UpdateParameterInfoFromComponent(inFilter, true);
         ConnectFilter(inFilter);
     }
@@ -534,9 +539,11 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     }
     // Automated controls move in the same steps everywhere, or a sweep would sound different in a mixdown.
     const std::int64_t sliceSize = std::min(GetBlockSizeForSlicing(inCount), host->blockSize);
-    ForEachSlice(*inBuffer, *outBuffer, inCount, sliceSize, [&](std::int64_t inDone, std::int64_t inSliceCount) {
-        ProcessSlice(*host, inPosition + inDone, *inBuffer, *outBuffer, inSliceCount, inSequencePosition + inDone);
-    });
+    ForEachSlice(
+        *inBuffer, *outBuffer, inCount, [=](std::int64_t) { return sliceSize; },
+        [&](std::int64_t inDone, std::int64_t inSliceCount) {
+            ProcessSlice(*host, inPosition + inDone, *inBuffer, *outBuffer, inSliceCount, inSequencePosition + inDone);
+        });
 }
 
 void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, AudioBuffer& inBuffer,

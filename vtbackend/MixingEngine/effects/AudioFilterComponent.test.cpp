@@ -147,6 +147,9 @@ TEST_F(RunningFilter, ParametersTravelBothWays) {
     filter->Automate(1, 0.75f);
     EXPECT_EQ(mComponent->GetAudioParameterList()->GetParameterValue(1), 0.75f);
 
+    const auto normalizer = mComponent->GetAudioParameterList()->GetAudioParameter(1)->GetNormalizer()->Clone();
+    EXPECT_EQ(normalizer->GetOriginalValue(0.75f), 0.75f);
+
     mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
     EXPECT_EQ(mComponent->GetBlockSizeForSlicing(150), 64);
     Render();
@@ -335,6 +338,17 @@ TEST_F(RunningFilter, OneThatThrowsFailsAnOperationButIsOnlySilentWhileTheRestPl
     mComponent->SetVtComponent(new TestFilter);  // the other one ends where nobody can hear what it throws
     Render();
     EXPECT_EQ(Render(), 256.0f);
+}
+
+TEST_F(RunningFilter, StaysWithItsEffectWhenAnotherRefusesToStart) {
+    const TestFilter::Ptr filter(new TestFilter), refusing(new TestFilter);
+    refusing->onResume = [] { throw std::runtime_error("No licence"); };
+    mComponent->SetVtComponent(filter);
+    Start();
+    EXPECT_THROW(mComponent->SetVtComponent(refusing), std::runtime_error);
+    filter->Automate(0, 0.25f);
+    EXPECT_EQ(mComponent->GetAudioParameterList()->GetParameterValue(0), 0.25f)
+        << "its own window still turns controls";
 }
 
 // Operations slice their blocks, players don't.

@@ -2,6 +2,8 @@
 
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -44,7 +46,9 @@ AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFor
     mPreRenderDirtyState->SetSuspendChangedSignal(false);
 }
 
-AudioFilterComponentRack::~AudioFilterComponentRack() = default;
+AudioFilterComponentRack::~AudioFilterComponentRack() {
+    if (mLink) mLink->Cut();
+}
 
 void AudioFilterComponentRack::SetOwner(RackOwner* inOwner) {
     mOwner = inOwner;
@@ -272,11 +276,14 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
 
     const auto message = mGroup->CreateLoadEffectListMessage(mComponents);
     if (!mRequestAudioComponentsChange.empty()) {
-        std::erase_if(mPendingLoads, [](const auto& inLoad) { return !inLoad.connected(); });
-        mPendingLoads.emplace_back(message->ConnectEffectsAddedRemoved(
-            [this](const ComponentList&, const ComponentList& inRemoved, std::int64_t inLatencyChange) {
-                OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
-            }));
+        if (!mLink) mLink = std::make_shared<WeakLink<AudioFilterComponentRack>>(*this);
+        message->ConnectEffectsAddedRemoved(
+            [link = mLink](const ComponentList&, const ComponentList& inRemoved, std::int64_t inLatencyChange) {
+                ThreadUtils::CallFunctionOnUIThread([=] {  // whichever thread ends the run
+                    if (const Ptr self = link->Get())
+                        self->OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
+                });
+            });
         message->ExecuteIfAtRest();
         mRequestAudioComponentsChange(GetGroupOrNull(), mGroup, message);
     }
@@ -289,15 +296,17 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
 
 void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved,
                                                                        std::int64_t inLatencyChange) {
-    const Ptr self(this);  // a listener may let go of the rack
     mGroup->SetProcessBypass(perf::GetShouldProcessEffectsWhenBypassed());
     if (RackOwner* const owner = mOwner) owner->OnRackComponentsChanged();
     mAudioComponentsChanged(GetGroupOrNull(), mGroup, inLatencyChange);
     UpdateGroupControlBypass();
     if (mGroup->GetMetersBypass() != mSlots.empty()) mGroup->SetMetersBypass(mSlots.empty());
     mPreRenderDirtyState->Set(true);
-    for (const AudioComponent::Ptr& component : inRemoved)
-        if (auto* filter = dynamic_cast<AudioFilterComponent*>(component.get())) TurnIntoZombie(*filter);
+    for (const AudioComponent::Ptr& component : inRemoved) {
+        const bool isBack = !component->GetPlacement().IsIn(nullptr);
+        if (auto* filter = dynamic_cast<AudioFilterComponent*>(component.get()); filter && !isBack)
+            TurnIntoZombie(*filter);
+    }
 }
 
 void AudioFilterComponentRack::UpdateGroupControlBypass() {

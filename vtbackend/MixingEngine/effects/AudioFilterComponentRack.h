@@ -27,6 +27,8 @@ namespace vtb {
 
 class DirtyState;
 class RackOwner;
+template <class T>
+class WeakLink;
 
 /// The effects rack of a track, a clip or a waveform document: sixteen numbered slots, built into one component group
 /// that the owner's renderer processes.
@@ -239,8 +241,8 @@ private:
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
     bool mPreFader = true;
     std::vector<boost::signals2::scoped_connection> mChannelMapConnections;
-    /// To the messages on their way, which must not call a rack that is gone.
-    std::vector<boost::signals2::scoped_connection> mPendingLoads;
+    std::shared_ptr<WeakLink<AudioFilterComponentRack>>
+        mLink;  ///< for the messages on their way; null before the first
 };
 
 }  // namespace vtb

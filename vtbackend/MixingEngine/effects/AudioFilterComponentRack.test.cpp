@@ -485,6 +485,31 @@ TEST_F(PlayingRack, PreRenderedAudioIsStaleAlsoWhenPlaybackGoesBeforeTheMessageI
     EXPECT_TRUE(mRack->GetPreRenderDirtyState()->Get());
 }
 
+using PlayingRackThreads = PlayingRack;
+
+/// An operation ends its run on its own thread.
+TEST_F(PlayingRackThreads, HearsOnTheMainThreadThatItsEffectsWereExchanged) {
+    ThreadUtils::Initialize();
+    test::MainLoop loop;
+    int changes = 0;
+    mRack->ConnectAudioComponentsChanged([&](auto, auto, std::int64_t) { ++changes; });
+    Fill({0});
+    Render();
+    std::thread([&] { Pump(); }).join();
+    EXPECT_EQ(changes, 0);
+    loop.Pump();
+    EXPECT_EQ(changes, 1);
+
+    const AudioFilterComponentRack::SlotInfo info = mRack->GetSlotInfo(0);
+    mRack->RemoveSlotEffect(0, nullptr, false);
+    Render();
+    std::thread([&] { Pump(); }).join();
+    mRack->SetSlotInfo(0, info, true, nullptr);
+    loop.Pump();
+    EXPECT_FALSE(mRack->GetSlotEffect(0)->IsProxy()) << "it is back before the rack hears that it left";
+    ThreadUtils::Terminate();
+}
+
 TEST_F(PlayingRack, MayGoWhileItsMessagesTravel) {
     AudioFilterComponentRack::Ptr rack(new AudioFilterComponentRack(kStereo));
     rack->ConnectRequestAudioComponentsChange([this](auto, auto, auto inMessage) { mQueue->Post(inMessage); });
