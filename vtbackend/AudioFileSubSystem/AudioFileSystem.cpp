@@ -65,7 +65,6 @@ AudioFileSystem::AudioFileSystem()
     Patience::SetEngineEnds(false);
     CacheManager::GetInstance().Initialize(kCacheSizeInK);
     MakeSharedBuffers();
-    mSources.Make(kMaxSources);
     vidavad::debug::RegisterDebugMonitorCallback(
         kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
 }

@@ -36,8 +36,10 @@ void CacheManager::Initialize(std::uint32_t inSizeInK) {
     mCacheSizeInK = std::max(inSizeInK, kSmallestCacheInK);
     MakePool();
     mCacheThread = vidavad::threads::CreateSubExecutor(vidavad::threads::CreateIOBoundExecutor(), 1);
-    vidavad::debug::RegisterDebugMonitorCallback(
-        kThreadPage, [this](vidavad::UTF16StringStream& outPage) { WriteThreadPage(outPage); });
+    vidavad::debug::RegisterDebugMonitorCallback(kThreadPage, [this](vidavad::UTF16StringStream& outPage) {
+        outPage << u"Thread Count:  " << mCacheThread->GetThreadCount() << u"\r\n"
+                << u"Terminated:  " << (mCacheThread->IsTerminated() ? u"True" : u"False") << u"\r\n";
+    });
     {
         const std::lock_guard lock(mRequestMutex);
         mIsRunning = true;
@@ -121,7 +123,7 @@ CacheManager::BlockPtr CacheManager::TakeFromPoolOrGrow(bool inOnlyBelowCeiling)
         block = TakeFromPool();
     }
     constexpr bool kAlwaysPost = true;  // whoever needs a block holds the locks of its file
-    if (isOverloaded) ThreadUtils::CallFunctionOnUIThread(&CacheManager::SignalCacheOverload_UIThread, kAlwaysPost);
+    if (isOverloaded) ThreadUtils::CallFunctionOnUIThread([this] { mOverload(); }, kAlwaysPost);
     return block;
 }
 
@@ -206,19 +208,10 @@ std::vector<boost::intrusive_ptr<AudioFileCache>> CacheManager::GetCaches() cons
     return caches;
 }
 
-void CacheManager::SignalCacheOverload_UIThread() {
-    GetInstance().mOverload();
-}
-
 void CacheManager::GetCacheBlockStatsData(int& outBlocks, int& outFreeBlocks) {
     const std::lock_guard lock(mPoolMutex);
     outBlocks = static_cast<int>(mBlockCount);
     outFreeBlocks = static_cast<int>(mPool.size());
-}
-
-void CacheManager::WriteThreadPage(vidavad::UTF16StringStream& outPage) {
-    outPage << u"Thread Count:  " << mCacheThread->GetThreadCount() << u"\r\n";
-    outPage << u"Terminated:  " << (mCacheThread->IsTerminated() ? u"True" : u"False") << u"\r\n";
 }
 
 }  // namespace vtb::afs

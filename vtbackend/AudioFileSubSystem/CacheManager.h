@@ -76,8 +76,6 @@ private:
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
     void ServeCaches();
-    static void SignalCacheOverload_UIThread();
-    void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 
     mutable std::shared_mutex mRegistryMutex;
     std::set<AudioFileCache*> mRegistry;

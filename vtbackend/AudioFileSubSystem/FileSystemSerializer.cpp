@@ -40,33 +40,13 @@ constexpr std::uint32_t kFlushDelayInMilliseconds = 1000;
 constexpr std::int64_t kHeaderSize = 8;
 constexpr std::size_t kByteCount = 2;  // in a record
 
-vidavad::UTF16String MakeName(const char16_t* inTemplate) {
-    return vidavad::utility::ReplaceInString(inTemplate, AppConstants::GetAppName(),
-                                             AppConstants::GetMajorVersion(AppConstants::kVersionType_Number));
-}
+constexpr char16_t kBlockTable[] = u"@0@1BlockRecovery", kLog[] = u"@0@1BlockRecoveryLog",
+                   kFileList[] = u"@0@1FileRecovery.xml", kSettings[] = u"@0@1SettingsRecovery.xml";
 
-File MakeFile(const vidavad::UTF16String& inFolder, const vidavad::UTF16String& inName) {
-    return File::Private(File(Dir(inFolder), inName).FullPath());
-}
-
-File GetBlockTableFile(const vidavad::UTF16String& inFolder) {
-    static const vidavad::UTF16String name = MakeName(u"@0@1BlockRecovery");
-    return MakeFile(inFolder, name);
-}
-
-File GetLogFile(const vidavad::UTF16String& inFolder) {
-    static const vidavad::UTF16String name = MakeName(u"@0@1BlockRecoveryLog");
-    return MakeFile(inFolder, name);
-}
-
-File GetFileListFile(const vidavad::UTF16String& inFolder) {
-    static const vidavad::UTF16String name = MakeName(u"@0@1FileRecovery.xml");
-    return MakeFile(inFolder, name);
-}
-
-File GetSettingsFile(const vidavad::UTF16String& inFolder) {
-    static const vidavad::UTF16String name = MakeName(u"@0@1SettingsRecovery.xml");
-    return MakeFile(inFolder, name);
+File GetFile(const vidavad::UTF16String& inFolder, const char16_t* inName) {
+    const vidavad::UTF16String name = vidavad::utility::ReplaceInString(
+        inName, AppConstants::GetAppName(), AppConstants::GetMajorVersion(AppConstants::kVersionType_Number));
+    return File::Private(File(Dir(inFolder), name).FullPath());
 }
 
 FileSystemSerializer::Record MakeRecord(const VirtualAudioBlock& inBlock) {
@@ -113,12 +93,12 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     mBlockTable.reset();
     for (List* const list : {&mFileList, &mSettings}) list->reader.reset();
     try {
-        const File blocks = GetBlockTableFile(inFolder), log = GetLogFile(inFolder);
+        const File blocks = GetFile(inFolder, kBlockTable), log = GetFile(inFolder, kLog);
         if (!inKeepBlocks) DeleteForeignFiles({blocks, log});
         mBlockTable = std::make_unique<LoggedFile>(blocks, log, kHeaderSize);
         if (!inKeepBlocks) {
             // First those without which the others mean nothing: a failure in between leaves nothing to recover.
-            for (const File& file : {GetFileListFile(inFolder), GetSettingsFile(inFolder)})
+            for (const File& file : {GetFile(inFolder, kFileList), GetFile(inFolder, kSettings)})
                 fileutils::DeleteAFile(file);
             log.BringNameToDisk();
             mBlockTable->Clear();
@@ -135,12 +115,12 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     mFolder = inFolder;
     if (inKeepBlocks) {
         mFileList.reader = ReadFileList(mFolder);
-        mSettings.reader = ReadList(GetSettingsFile(mFolder));
+        mSettings.reader = ReadList(GetFile(mFolder, kSettings));
     }
     {
         const auto lists = LockLists();
-        mFileList.writer = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
-        mSettings.writer = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
+        mFileList.writer = std::make_unique<RecoveryFileWriter>(GetFile(mFolder, kFileList), u"FileSystemFileList");
+        mSettings.writer = std::make_unique<RecoveryFileWriter>(GetFile(mFolder, kSettings), u"FileSystemSettings");
         mFileList.isOwed = mSettings.isOwed = false;
     }
     const std::lock_guard changes(mChangeMutex);
@@ -353,7 +333,7 @@ bool FileSystemSerializer::FindCopy(Record& ioRecord) const {
 
 std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
     const std::lock_guard lock(mWriteMutex);
-    const File file = GetBlockTableFile(mFolder);
+    const File file = GetFile(mFolder, kBlockTable);
     if (!file.Exists()) return 0;
     const std::int64_t count = std::max<std::int64_t>(file.Size() - kHeaderSize, 0) / kRecordSize;
     return static_cast<std::uint32_t>(std::min<std::int64_t>(count, kNoSourceBlock));
@@ -364,7 +344,7 @@ bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const 
     std::vector<Record> records(std::min(GetRecoveredBlockCount(), inTable.GetCount()));
     if (records.empty()) return true;
     try {
-        vidavad::filesupport::IPlatformByteStream stream(GetBlockTableFile(mFolder));
+        vidavad::filesupport::IPlatformByteStream stream(GetFile(mFolder, kBlockTable));
         stream.CurPos(kHeaderSize);
         stream.ReadBlock(records.data(), records.size() * sizeof(Record));
     } catch (const vidavad::filesupport::file_exception&) {
@@ -385,7 +365,7 @@ FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {
     const std::lock_guard lock(mWriteMutex);
     FreeListHeads heads;
     try {
-        vidavad::filesupport::IPlatformByteStream(GetBlockTableFile(mFolder)).ReadBlock(&heads, sizeof(heads));
+        vidavad::filesupport::IPlatformByteStream(GetFile(mFolder, kBlockTable)).ReadBlock(&heads, sizeof(heads));
     } catch (const vidavad::filesupport::file_exception&) {
         return {};
     }
@@ -445,19 +425,19 @@ const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredSettingsDat
 
 std::vector<vidavad::UTF16String> FileSystemSerializer::GetRecoveryFilePaths(const vidavad::UTF16String& inFolder) {
     std::vector<vidavad::UTF16String> paths;
-    for (const File& file :
-         {GetBlockTableFile(inFolder), GetSettingsFile(inFolder), GetFileListFile(inFolder), GetLogFile(inFolder)})
+    for (const File& file : {GetFile(inFolder, kBlockTable), GetFile(inFolder, kSettings), GetFile(inFolder, kFileList),
+                             GetFile(inFolder, kLog)})
         if (file.Exists()) paths.push_back(file.FullPath());
     return paths;
 }
 
 bool FileSystemSerializer::HasRecoveryFiles(const vidavad::UTF16String& inFolder) {
-    return GetBlockTableFile(inFolder).Exists() && GetSettingsFile(inFolder).Exists() &&
-           GetFileListFile(inFolder).Exists();
+    return GetFile(inFolder, kBlockTable).Exists() && GetFile(inFolder, kSettings).Exists() &&
+           GetFile(inFolder, kFileList).Exists();
 }
 
 std::unique_ptr<RecoveryFileReader> FileSystemSerializer::ReadFileList(const vidavad::UTF16String& inFolder) {
-    return ReadList(GetFileListFile(inFolder));
+    return ReadList(GetFile(inFolder, kFileList));
 }
 
 void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) {

@@ -4,13 +4,11 @@
 
 namespace vtb::afs {
 
-SourceList::SourceList() = default;
-SourceList::~SourceList() = default;
-
-void SourceList::Make(SourceIndex inCount) {
-    mSources.reserve(inCount);
-    while (mSources.size() < inCount) mSources.emplace_back(new AudioFileSource(kSource_Closed));
+SourceList::SourceList() {
+    while (mSources.size() < kMaxSources) mSources.emplace_back(new AudioFileSource(kSource_Closed));
 }
+
+SourceList::~SourceList() = default;
 
 SourceList::Ptr SourceList::operator[](SourceIndex inIndex) const {
     const std::lock_guard lock(mMutex);

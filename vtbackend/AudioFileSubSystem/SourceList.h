@@ -26,7 +26,6 @@ public:
     SourceList(const SourceList&) = delete;
     SourceList& operator=(const SourceList&) = delete;
 
-    void Make(SourceIndex inCount);
     std::size_t size() const { return mSources.size(); }  // stays the same
     Ptr operator[](SourceIndex inIndex) const;
     void Put(SourceIndex inIndex, Ptr inSource);
