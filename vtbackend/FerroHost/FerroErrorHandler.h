@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/FerroHost/FerroInterfaceValues.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/plugin/ferro.h"
 
@@ -13,12 +14,12 @@ class FerroErrorHandler final : public ferro::FerroErrorInterface {
 public:
     const ExtendedErrorInfo& GetRecord() const { return mRecord; }
 
-    void SetErrorText(const char16_t* inText) override;
-    const char16_t* GetErrorText() override;
-    bool HasError() override;
+    void SetErrorText(const char16_t* inText) override { mRecord.SetErrorText(TextOrEmpty(inText)); }
+    const char16_t* GetErrorText() override { return mRecord.GetErrorText().c_str(); }
+    bool HasError() override { return !mRecord.GetErrorText().empty(); }
     void AddWarning(const char16_t* inText) override;
     const char16_t* GetWarning(std::int32_t inIndex) override;
-    std::uint64_t GetWarningCount() override;
+    std::uint64_t GetWarningCount() override { return mRecord.GetWarningCount(); }
     void ClearWarnings() override;
 
 private:

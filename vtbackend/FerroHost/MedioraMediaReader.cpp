@@ -110,10 +110,6 @@ MedioraMediaReader::~MedioraMediaReader() {
     mImpl->mEngine->Close();
 }
 
-bool MedioraMediaReader::ReadRawSampleBytes(std::int64_t, std::int64_t, void*) {
-    return false;
-}
-
 boost::signals2::connection MedioraMediaReader::ConnectMediaChanged(const MediaChangedSignal::slot_type& inSlot) {
     return mImpl->mMediaChanged->connect(inSlot);
 }
@@ -128,10 +124,6 @@ const AudioFormat& MedioraMediaReader::GetFormat() const {
 
 std::int64_t MedioraMediaReader::GetSampleCount() const {
     return mImpl->mEngine->GetAudioDuration().ToFrame64(mImpl->mEngine->GetAudioFrameRate());
-}
-
-int MedioraMediaReader::GetBitRate() const {
-    return 0;
 }
 
 UTF16String MedioraMediaReader::GetFormatName() {
@@ -180,10 +172,6 @@ boost::rational<std::int64_t> MedioraMediaReader::GetEmbeddedTimecodeStartTime()
     return TimeToRatioTime(mImpl->mEngine->GetEmbeddedTimecodeStartTime());
 }
 
-bool MedioraMediaReader::SupportsDecimation() const {
-    return true;
-}
-
 void MedioraMediaReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
     mImpl->mRequestedVideoFormat = inFormat;
     mImpl->mRequestedDecimation = inDecimation;
@@ -198,10 +186,6 @@ const VideoFormat& MedioraMediaReader::GetRequestedVideoFormat(int* outDecimatio
 
 UTF16String MedioraMediaReader::GetVideoFormatDescription() {
     return mImpl->mEngine->GetVideoFormatDescription();
-}
-
-bool MedioraMediaReader::CanReadVideoAsync() const {
-    return true;
 }
 
 bool MedioraMediaReader::ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame,

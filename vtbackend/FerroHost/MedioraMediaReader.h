@@ -22,12 +22,12 @@ public:
                                                            FerroReaderOpenOptions& ioOptions);
     ~MedioraMediaReader() override;
 
-    bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
+    bool ReadRawSampleBytes(std::int64_t, std::int64_t, void*) override { return false; }
     boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
     vidavad::UTF16String GetTitle() override;
     const zodedezezuriz::AudioFormat& GetFormat() const override;
     std::int64_t GetSampleCount() const override;
-    int GetBitRate() const override;
+    int GetBitRate() const override { return 0; }
     vidavad::UTF16String GetFormatName() override;
     vidavad::UTF16String GetFormatDescription() override;
     bool IsMediaPending(float* outProgress) const override;
@@ -38,11 +38,11 @@ public:
     int GetVideoFrameCount() const override;
     const VideoFormat& GetVideoFormat() const override;
     boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override;
-    bool SupportsDecimation() const override;
+    bool SupportsDecimation() const override { return true; }
     void SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) override;
     const VideoFormat& GetRequestedVideoFormat(int* outDecimation) const override;
     vidavad::UTF16String GetVideoFormatDescription() override;
-    bool CanReadVideoAsync() const override;
+    bool CanReadVideoAsync() const override { return true; }
     bool ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame, VideoFrameReadCallback inCallback) override;
     std::uint64_t GetNumPendingVideoReads() const override;
     void CancelPendingVideoReads() override;

@@ -41,14 +41,6 @@ RenderProcessorOperation::RenderProcessorOperation(const vidavad::UTF8String& in
 
 RenderProcessorOperation::~RenderProcessorOperation() = default;
 
-void RenderProcessorOperation::SetParameterBlob(Blob inBlob) {
-    mBlob = std::move(inBlob);
-}
-
-void RenderProcessorOperation::SetCompletionCallback(CompletionCallback inCallback) {
-    mCallback = std::move(inCallback);
-}
-
 void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
     outSelection = GetResult().GetSelection();
     MapSelectionToChannelGroup(GetChannels(), outSelection, false);

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace dsp {
@@ -37,9 +38,9 @@ public:
     void GetAudioData(AudioSelection& outSelection) override;
     dsp::DSPProcess* GetDSPProcessor() const { return mProcessor.get(); }  // null: there is none of that id
     Blob GetParameterBlob() const { return mBlob; }
-    void SetParameterBlob(Blob inBlob);
+    void SetParameterBlob(Blob inBlob) { mBlob = std::move(inBlob); }
     CompletionCallback GetCompletionCallback() const { return mCallback; }  // never called here
-    void SetCompletionCallback(CompletionCallback inCallback);
+    void SetCompletionCallback(CompletionCallback inCallback) { mCallback = std::move(inCallback); }
     std::int64_t GetRenderStart() const { return mRenderStart; }
     std::int64_t GetRenderLength() const { return mRenderLength; }
     bool IsAutoCrossfadeApplyAllowed() const { return mIsAutoCrossfadeAllowed; }

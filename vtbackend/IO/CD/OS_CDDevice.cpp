@@ -146,14 +146,6 @@ std::uint32_t OS_CDDevice::GetCapability(std::size_t inOffset) const {
     return mHasCaps ? std::uint32_t(mCaps[inOffset]) << 8 | mCaps[inOffset + 1] : 0;
 }
 
-std::uint32_t OS_CDDevice::MaxReadSpeed() {
-    return GetCapability(8);
-}
-
-std::uint32_t OS_CDDevice::MaxBufferSize() {
-    return GetCapability(12);
-}
-
 // Contents
 
 std::uint32_t OS_CDDevice::AddressToSectors(const std::uint8_t* inAddress) {
@@ -211,10 +203,6 @@ CDDevice::Connection OS_CDDevice::CreateConnection() {
     auto connection = HttpConnection::Open(session, UTF16to8(GetServer()), UTF16to8(vidavad::config::GetClientName()));
     if (!connection) return {};
     return {session, std::move(connection)};
-}
-
-bool OS_CDDevice::IsConnectionValid(const Connection& inConnection) const {
-    return inConnection.first && inConnection.second;
 }
 
 void OS_CDDevice::DisposeConnection(Connection& ioConnection) {

@@ -34,13 +34,15 @@ public:
     bool Inject() override;
     bool Eject() override;
     bool IsReady() override;
-    std::uint32_t MaxReadSpeed() override;
-    std::uint32_t MaxBufferSize() override;
+    std::uint32_t MaxReadSpeed() override { return GetCapability(8); }
+    std::uint32_t MaxBufferSize() override { return GetCapability(12); }
     bool SetDriveSpeed(std::uint32_t inSpeed) override;
     bool Read(std::uint32_t inSector, std::uint32_t inCount, std::uint8_t* outBytes) override;
 
     Connection CreateConnection() override;
-    bool IsConnectionValid(const Connection& inConnection) const override;
+    bool IsConnectionValid(const Connection& inConnection) const override {
+        return inConnection.first && inConnection.second;
+    }
     void DisposeConnection(Connection& ioConnection) override;
     bool SendHttpRequest(const Connection& inConnection, const vidavad::UTF16String& inCommand, std::uint8_t* outAnswer,
                          std::uint32_t inSize) override;

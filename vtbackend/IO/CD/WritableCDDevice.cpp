@@ -252,14 +252,6 @@ bool WritableCDDevice::SetTrackGenreCode(std::uint32_t inTrack, std::uint16_t in
 
 // The burn
 
-void WritableCDDevice::SetCDAudioDataFxn(AudioDataProvider::Function inFunction) {
-    mAudioData = std::move(inFunction);
-}
-
-void WritableCDDevice::SetCDProgressFxn(ProgressFunction inFunction) {
-    mProgress = std::move(inFunction);
-}
-
 bool WritableCDDevice::InitializeVolume(const UTF16String& inName) {
     mImpl->burnError = kBurnError_None;
     mImpl->storageError = 0;

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace vtb {
@@ -86,8 +87,8 @@ public:
     bool SetTrackProperty(std::uint32_t inTrack, CDTextID inID, const vidavad::UTF16String& inText);
     bool SetTrackGenreCode(std::uint32_t inTrack, std::uint16_t inCode);
 
-    void SetCDAudioDataFxn(AudioDataProvider::Function inFunction);
-    void SetCDProgressFxn(ProgressFunction inFunction);
+    void SetCDAudioDataFxn(AudioDataProvider::Function inFunction) { mAudioData = std::move(inFunction); }
+    void SetCDProgressFxn(ProgressFunction inFunction) { mProgress = std::move(inFunction); }
 
     bool InitializeVolume(const vidavad::UTF16String& inName);
     /// inTrack comes back to the audio function. The pause counts in sectors; the first track's is two seconds.
