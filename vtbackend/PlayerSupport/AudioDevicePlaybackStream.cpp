@@ -22,7 +22,7 @@ void AudioDevicePlaybackStream::Start() {
 
 bool AudioDevicePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                                  float***) {
-    if (IsPaused()) return false;
+    if (IsHeld()) return false;
     if (mOutputPort) mOutputPort->SetDirty(false);
     float** channels = nullptr;
     AudioPlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, &channels);  // silent where nothing is there

@@ -339,6 +339,19 @@ TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     ExpectSame(Run(80000), {expected, expected});
 }
 
+TEST_F(OtherPlayersThreads, WhoScrubsInAPauseHearsWhatHasNoDocumentToo) {
+    Connect(NewPlayerFactory::CreateDirectRender(new Counter));
+    player->Play();
+    Run(1000);
+    player->Pause();
+    Run(1000);
+    player->StartScrubbing();
+    EXPECT_EQ(Run(1000)[0].back(), 2000.0f);
+    player->StopScrubbing();
+    Run(1000);
+    EXPECT_EQ(Run(1000)[0].back(), 0.0f);
+}
+
 TEST_F(OtherPlayersThreads, AFileIsPlayedWithoutADocument) {
     constexpr std::int64_t kLength = 70000, kCount = kLength + 1000;
     test::Bytes samples;
