@@ -9,7 +9,9 @@ AudioDevicePlaybackStream::AudioDevicePlaybackStream(
     std::int64_t inSampleRate, std::int64_t inBlockSize,
     const zedevirav::PrefetchSourceVector<zedevirav::AudioFrame*>& inSources, std::int64_t inDuration,
     std::uint64_t inChannelBuffersPerFrame, bool inFlag)
-    : AudioPlaybackStream(inSampleRate, inBlockSize, inSources, inDuration, inChannelBuffersPerFrame, inFlag) {}
+    : AudioPlaybackStream(inSampleRate, inBlockSize, inSources, inDuration, inChannelBuffersPerFrame, inFlag) {
+    SetHandleReverseAndAutoFades(true);  // no renderer turns the blocks round
+}
 
 AudioDevicePlaybackStream::~AudioDevicePlaybackStream() = default;
 

@@ -376,6 +376,13 @@ TEST_F(OtherPlayersThreads, AFileIsPlayedWithoutADocument) {
     Connect(std::move(songPlayer));
     player->Play();
     ExpectSame(Run(kCount), expected);
+    player->SetPosition(kLength);
+    player->SetSpeed(-1.0f);
+    for (Samples& channel : expected) {
+        channel.resize(kLength);
+        std::reverse(channel.begin(), channel.end());
+    }
+    ExpectSame(Run(kLength), expected);
     Connect({});
     store.Pump();  // lets go of the player, and of the file
 }
