@@ -15,11 +15,20 @@ AudioDevicePlaybackStream::AudioDevicePlaybackStream(
 
 AudioDevicePlaybackStream::~AudioDevicePlaybackStream() = default;
 
-void AudioDevicePlaybackStream::Start() {
+void AudioDevicePlaybackStream::OpenPort() {
     AudioIOPortInfo::Ptr port(new AudioIOPortInfo(lumaudiodevice::kDefaultPort, GetNumChannels(), GetSampleSize(),
                                                   AudioIOPortInfo::kPortType_Output, false, GetAudioFormat()));
     lumaudiodevice::SwapBetweenCycles(mOutputPort, port);
+}
+
+void AudioDevicePlaybackStream::Start() {
+    OpenPort();
     AudioPlaybackStream::Start();
+}
+
+void AudioDevicePlaybackStream::StartScrubbing() {
+    OpenPort();
+    AudioPlaybackStream::StartScrubbing();
 }
 
 bool AudioDevicePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,

@@ -19,11 +19,13 @@ public:
     ~AudioDevicePlaybackStream() override;
 
     void Start() override;
+    void StartScrubbing() override;
 
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
 
 private:
+    void OpenPort();
     /// The render side: may replace what the sources have given.
     virtual void Render(float** ioChannels, std::int64_t inCount);
 

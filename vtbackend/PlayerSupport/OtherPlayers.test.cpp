@@ -339,10 +339,12 @@ TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     ExpectSame(Run(80000), {expected, expected});
 }
 
-TEST_F(OtherPlayersThreads, WhoScrubsInAPauseHearsWhatHasNoDocumentToo) {
+TEST_F(OtherPlayersThreads, WhoScrubsHearsWhatHasNoDocumentToo) {
     Connect(NewPlayerFactory::CreateDirectRender(new Counter));
+    player->StartScrubbing();
+    EXPECT_EQ(Run(1000)[0].back(), 1000.0f) << "before it has ever been played";
+    player->StopScrubbing();
     player->Play();
-    Run(1000);
     player->Pause();
     Run(1000);
     player->StartScrubbing();
