@@ -152,7 +152,23 @@ void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::Play
     const std::int64_t back = inOrder.Loops() ? inOrder.loopBack : 0, end = inOrder.Loops() ? inOrder.loopEnd : 0;
     const bool isOther = std::exchange(mLoopBack, back) != back || mLoopEnd != end || GetEndTime() > mEffectEnd;
     mLoopEnd = end;
-    if (isOther && IsUnderWay()) GetMediaChangedSignal()(this);
+    if (isOther) StartAnew();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::StartAnew() {
+    if (IsUnderWay() && !IsStopPending()) GetMediaChangedSignal()(this);
+}
+
+/// The position has moved on without it, as it does backwards.
+void AudioSourceSequenceOfflinePlaybackStream::StopScrubbing() {
+    MeteredPlaybackStream::StopScrubbing();
+    StartAnew();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::SetSpeed(float inSpeed) {
+    const bool turns = (inSpeed < 0.0f) != (GetSpeed() < 0.0f);
+    MeteredPlaybackStream::SetSpeed(inSpeed);
+    if (turns) StartAnew();
 }
 
 /// The buffers are for as many channels as there were.
@@ -262,7 +278,7 @@ void AudioSourceSequenceOfflinePlaybackStream::Stop(bool inNotify) {
 
 bool AudioSourceSequenceOfflinePlaybackStream::GetAudioDataImpl(int, std::int64_t inPosition, std::int64_t inCount,
                                                                 float***) {
-    if (IsScrubbing() || !mWriter || !mOutputPort) return false;
+    if (IsScrubbing() || GetSpeed() < 0.0f || !mWriter || !mOutputPort) return false;
     mOutputPort->SetDirty(false);
     float** const channels = mOutput->GetBufferPtr();
     if (!channels) return true;

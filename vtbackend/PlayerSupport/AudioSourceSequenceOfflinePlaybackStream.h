@@ -50,6 +50,8 @@ public:
 
     void Start() override;
     void Stop(bool inNotify) override;
+    void StopScrubbing() override;
+    void SetSpeed(float inSpeed) override;
     void SetPosition(std::int64_t inPosition) override;
     void Process() override;
     void PreRollMedia() override;
@@ -81,6 +83,7 @@ private:
 
     void FollowMedia() override;
     void StartEffect();
+    void StartAnew();      // while it plays: the effect's output no longer fits
     void ReleaseEffect();  // others may use it from then on
     void OnMediaReady();
     void OnFailure(std::exception_ptr inFailure);

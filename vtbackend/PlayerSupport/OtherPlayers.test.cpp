@@ -195,6 +195,28 @@ TEST_F(OtherPlayersThreads, APreviewGoesOnToAnEndThatIsMovedWhileItPlays) {
                Pick(kLaterEnd - kHeard, [](std::int64_t i) { return kHeard + i; }));
 }
 
+/// The effect goes forwards, from where it has begun.
+TEST_F(OtherPlayersThreads, APreviewGoesOnAtThePlaceToWhichSomebodyHasScrubbedOrGoneBackwards) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    player->SetPosition(10000);
+    player->Play();
+    const auto expectDocument = [&] {
+        const std::int64_t position = player->GetPosition();
+        ExpectSame(Run(3000), Pick(3000, [=](std::int64_t i) { return position + i; }));
+    };
+    expectDocument();
+    player->StartScrubbing();
+    Run(1000);
+    player->StopScrubbing();
+    expectDocument();
+    player->SetSpeed(-1.0f);
+    Run(1000);
+    EXPECT_EQ(Run(1000)[0], Samples(1000)) << "it can't be heard backwards";
+    player->SetSpeed(1.0f);
+    expectDocument();
+}
+
 TEST_F(OtherPlayersThreads, WhoeverScrubsInAPreviewHearsNothing) {
     Connect(NewPlayerFactory::Create(document, new OfflineGain(1.0f), false));
     player->StartScrubbing();
