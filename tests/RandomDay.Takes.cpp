@@ -63,6 +63,18 @@ void RandomDay::Label() {
     PickTake()->labels.Change(mRandom);
 }
 
+/// While others read it, or replace it.
+void RandomDay::LabelFile() {
+    SavedFile& file = PickFile();
+    if (!std::filesystem::exists(file.path)) return;
+    Labels labels;
+    labels.Change(mRandom);
+    const std::vector<SavedFile::Save> changes = file.BeginChange(labels.DescribePacket());
+    const bool isDone = labels.metadata->WriteToFile(file.path.u16string(), 0, nullptr);
+    Tell(isDone ? ": done" : ": not done");
+    for (const SavedFile::Save& change : changes) file.EndSave(change, isDone);
+}
+
 void RandomDay::Check() {
     const TakePtr take = PickTake();
     const Channels audio = ReadAll(*take->document);

@@ -15,6 +15,7 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"takes back", 6, &RandomDay::Undo},
     {"does again", 3, &RandomDay::Redo},
     {"gives a title and markers", 5, &RandomDay::Label},
+    {"gives a file a title and markers", 3, &RandomDay::LabelFile},
     {"closes", 2, &RandomDay::Close},
     {"looks at", 5, &RandomDay::Check},
     {"notes what is open", 2, &RandomDay::Note},

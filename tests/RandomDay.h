@@ -115,6 +115,7 @@ private:
     void Redo();
     void Close();
     void Label();
+    void LabelFile();
     void Check();
     bool WriteNote();
     void Note() { WriteNote(); }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int32_t kRate = 48000;  // in which markers count, whatever that of the audio
 
-void Describe(std::ostream& ioText, const std::vector<Marker::Ptr>& inMarkers) {
+void DescribeMarkers(std::ostream& ioText, const std::vector<Marker::Ptr>& inMarkers) {
     for (const Marker::Ptr& marker : inMarkers)
         ioText << ", " << UTF16to8(marker->GetName()) << " at " << marker->GetStart() << " for " << marker->GetLength();
 }
@@ -39,19 +39,26 @@ void Labels::Change(std::mt19937& ioRandom) {
     settings->SetMetadata(chunks);
 }
 
-std::string Labels::Describe() const {
-    std::ostringstream text;
+std::string Labels::DescribePacket() const {
     vidavad::UTF16String title;
     metadata->GetAudioTitle(title);
-    text << UTF16to8(title);
     std::vector<Marker::Ptr> markers;
     metadata->GetPrimaryMarkers(markers, kRate);
-    test::Describe(text, markers);
+    std::ostringstream text;
+    text << UTF16to8(title);
+    DescribeMarkers(text, markers);
+    return text.str();
+}
+
+std::string Labels::DescribeChunks() const {
     FerroAudioFileSettings::MetadataList chunks;
+    std::vector<Marker::Ptr> markers;
     std::vector<PlayListItem::Ptr> playList;
     settings->GetMetadata(chunks);
     ExtractMarkersFromRiffData(chunks, markers, playList);
-    test::Describe(text, markers);
+    std::ostringstream text;
+    text << " | chunks";
+    DescribeMarkers(text, markers);
     for (const PlayListItem::Ptr& item : playList)
         text << ", " << UTF16to8(item->GetMarker()->GetName()) << " " << item->GetNumLoops() << " times";
     return text.str();

@@ -16,7 +16,9 @@ namespace test {
 
 struct Labels {
     void Change(std::mt19937& ioRandom);  // all of them
-    std::string Describe() const;
+    std::string Describe() const { return DescribePacket() + DescribeChunks(); }
+    std::string DescribePacket() const;  // title and markers
+    std::string DescribeChunks() const;  // markers, as most programs know them, and playlist
 
     vtb::XmpMetadata::Ptr metadata{new vtb::XmpMetadata};
     boost::intrusive_ptr<vtb::FerroAudioFileSettings> settings{new vtb::FerroAudioFileSettings};

@@ -47,6 +47,15 @@ SavedFile::Save SavedFile::BeginSave(const Channels& inAudio, const std::string&
     return save;
 }
 
+std::vector<SavedFile::Save> SavedFile::BeginChange(const std::string& inPacket) {
+    std::vector<Save> changes;
+    for (const VersionPtr& version : std::vector(mVersions))
+        if (!version->audio.empty())
+            changes.push_back(
+                BeginSave(version->audio, inPacket + version->labels.substr(version->labels.find(" | "))));
+    return changes;
+}
+
 void SavedFile::EndSave(const Save& inSave, bool inIsWritten) {
     inSave.version->isWritten = inIsWritten;
     for (const VersionPtr& version : inIsWritten ? inSave.replaced : std::vector{inSave.version}) {

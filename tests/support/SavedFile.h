@@ -35,6 +35,8 @@ public:
     std::function<bool(const Channels&)> GetCheck(const std::string& inLabels) const;
     Save BeginSave(const Channels& inAudio, const std::string& inLabels);
     void EndSave(const Save& inSave, bool inIsWritten);
+    /// Of the title and markers in its packet, whatever it holds besides.
+    std::vector<Save> BeginChange(const std::string& inPacket);
 
     const std::filesystem::path path;
     bool wasTakenAway = false;  // by another program, perhaps from somebody who reads it in place
