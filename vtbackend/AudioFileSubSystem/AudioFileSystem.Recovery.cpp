@@ -125,12 +125,19 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
     UnwrittenAudio unwritten;
     const Patience patience;
     for (const auto& [drive, sources] : drives) {
-        const auto bring = [self = boost::intrusive_ptr(this), drive = drive, sources = sources] {
-            return std::make_shared<UnwrittenAudio>(self->BringToDrive(*drive, sources));
+        const auto refused = std::make_shared<UnwrittenAudio>();  // a drive that sleeps keeps it
+        const auto ask = [&, drive = drive](Drive::Lane inLane, const auto& inWork) {
+            const auto work = [refused, inWork] { return inWork(*refused), true; };
+            return !drive->IsSilent(inLane) && drive->Ask(inLane, false, work);
         };
-        std::shared_ptr<UnwrittenAudio> refused;
-        if (!drive->IsSilent(Drive::kWriting)) refused = drive->Ask(Drive::kWriting, refused, bring);
-        if (refused) {
+        const auto write = [drive = drive](UnwrittenAudio& ioRefused) {
+            for (const auto& cache : CacheManager::GetInstance().GetCaches())
+                cache->FlushDirtyBlocks(*drive, ioRefused);
+        };
+        const auto bring = [self = boost::intrusive_ptr(this), sources = sources](UnwrittenAudio& ioRefused) {
+            self->BringToDrive(sources, ioRefused);
+        };
+        if (ask(Drive::kWriting, write) && ask(Drive::kSyncing, bring)) {
             unwritten.blocks.merge(refused->blocks);
             unwritten.sources.merge(refused->sources);
             continue;
@@ -145,15 +152,12 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
 
 /// On a thread of the drive. No disk refuses what belongs into a file that is gone: whoever stores its documents hears
 /// of it, and nobody else.
-UnwrittenAudio AudioFileSystem::BringToDrive(const Drive& inDrive, const OpenSources& inSources) {
-    UnwrittenAudio refused;
-    for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->FlushDirtyBlocks(inDrive, refused);
+void AudioFileSystem::BringToDrive(const OpenSources& inSources, UnwrittenAudio& ioRefused) const {
     for (const auto& [index, source] : inSources)
-        if (!source->BringToDisk()) refused.sources.insert(index);
+        if (!source->BringToDisk()) ioRefused.sources.insert(index);
     const auto isGone = [this](SourceIndex i) { return mSources[i]->IsGone(); };
-    std::erase_if(refused.sources, isGone);
-    std::erase_if(refused.blocks, [&](const AudioPlace& inPlace) { return isGone(inPlace.source); });
-    return refused;
+    std::erase_if(ioRefused.sources, isGone);
+    std::erase_if(ioRefused.blocks, [&](const AudioPlace& inPlace) { return isGone(inPlace.source); });
 }
 
 bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
@@ -225,7 +229,7 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
                 return false;
             }
         };
-        const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kWriting, false, bring);
+        const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
         answer->Tell(mSerializer->FlushBlockList() && isThere);
     });
 }

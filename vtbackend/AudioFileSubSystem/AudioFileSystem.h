@@ -360,7 +360,7 @@ private:
     // AudioFileSystem.Recovery.cpp
     UnwrittenAudio BringAudioToDisk();
     using OpenSources = std::vector<std::pair<SourceIndex, SourceList::Ptr>>;
-    UnwrittenAudio BringToDrive(const Drive& inDrive, const OpenSources& inSources);
+    void BringToDrive(const OpenSources& inSources, UnwrittenAudio& ioRefused) const;
     void BringFileToDisk(const vidavad::UTF16String& inPath, std::function<void(bool)> inDone);
     /// A form of a file leaves that counts on so many changes.
     void NoteStoredChanges(std::uint64_t inChangeCount);

@@ -142,9 +142,8 @@ bool Answers::AreMissingFor(std::chrono::nanoseconds inLimit) const {
 Drive::Drive() {
     using namespace vidavad::threads;
     const std::shared_ptr<AsyncExecutor> threads = CreateIOBoundExecutor();
-    mLanes[kReading].executor = CreateSubExecutor(threads, kReadingThreads);
-    mLanes[kWriting].executor = CreateSubExecutor(threads, 1);
-    mLanes[kClosing].executor = CreateSubExecutor(threads, 1);
+    for (const Lane lane : {kReading, kWriting, kSyncing, kClosing})
+        mLanes[lane].executor = CreateSubExecutor(threads, lane == kReading ? kReadingThreads : 1);
 }
 
 std::uint64_t Drive::FindDevice(const std::string& inPath) {
@@ -226,7 +225,7 @@ bool Drive::HasLostPatience(const Answers& inAnswers) {
 }
 
 bool Drive::IsAsked() const {
-    return mLanes[kReading].answers.AreAwaited() || mLanes[kWriting].answers.AreAwaited();
+    return std::ranges::any_of(mLanes, [](const Threads& inLane) { return inLane.answers.AreAwaited(); });
 }
 
 bool Drive::IsOnThread(Lane inLane) const {

@@ -91,9 +91,9 @@ class Drive : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<Drive>;
     using Work = boost::function<void()>;
-    /// Several things are read at a time, and one is written. Recordings that begin and files that end have a thread of
-    /// their own, which asks the others.
-    enum Lane { kReading, kWriting, kClosing };
+    /// Several things are read at a time, and one is written. Writing goes on while somebody waits until all is there
+    /// for good. Recordings that begin and files that end have a thread of their own, which asks the others.
+    enum Lane { kReading, kWriting, kSyncing, kClosing };
 
     /// By what the system knows of its mounts; never asks the drive.
     static Ptr Of(const vidavad::UTF16String& inPath);
@@ -143,7 +143,7 @@ private:
     bool IsAsked() const;
     bool IsOnThread(Lane inLane) const;  // else it would wait for itself
 
-    std::array<Threads, 3> mLanes;
+    std::array<Threads, 4> mLanes;
     std::atomic<bool> mIsPassAskedFor{false};
     std::mutex mWhenAwakeMutex;
     std::vector<Work> mWhenAwake;
