@@ -6,13 +6,14 @@
 
 namespace vtb::pk {
 
-PeakChunk::PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount, PeakState inState) {
-    mValues.reserve(inCount);
-    Add({inSamplesPerPeak, static_cast<std::uint32_t>(inCount), inState}, inValues);
+PeakChunk::PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount, PeakState inState)
+    : mValues(inValues, inValues + inCount) {
+    Add({inSamplesPerPeak, static_cast<std::uint32_t>(inCount), inState});
     Finish();
 }
 
-void PeakChunk::Add(const PeakDataSegment& inSegment, const PeakDatum* inValues) {
+/// Its values are there already, or still to come.
+void PeakChunk::Add(const PeakDataSegment& inSegment) {
     if (inSegment.count == 0) return;
     const bool goesOn = !mSegments.empty() && mSegments.back().samplesPerPeak == inSegment.samplesPerPeak &&
                         mSegments.back().state == inSegment.state;
@@ -20,37 +21,32 @@ void PeakChunk::Add(const PeakDataSegment& inSegment, const PeakDatum* inValues)
         mSegments.back().count += inSegment.count;
     else
         mSegments.push_back(inSegment);
-    mValues.insert(mValues.end(), inValues, inValues + inSegment.count);
     mLength += inSegment.GetLength();
     if (inSegment.state == PeakState::Outdated) mSummary.outdated += inSegment.GetLength();
 }
 
 void PeakChunk::Finish() {
-    mValues.shrink_to_fit();
     mSegments.shrink_to_fit();
     mSummary.extremes = GetExtremes(0, mValues.size());
 }
 
 /// Adds what lies in [inStart, inEnd) of a segment, which is not empty; positions count from its start.
-void PeakChunk::AddPart(const PeakDataSegment& inSegment, const PeakDatum* inValues, std::int64_t inStart,
-                        std::int64_t inEnd) {
+void PeakChunk::AddPart(const PeakDataSegment& inSegment, std::int64_t inStart, std::int64_t inEnd) {
     const std::int64_t width = inSegment.samplesPerPeak, first = inStart / width, last = (inEnd - 1) / width;
-    if (first == last) return Add({inEnd - inStart, 1, inSegment.state}, inValues + first);
-    Add({(first + 1) * width - inStart, 1, inSegment.state}, inValues + first);
-    Add({width, static_cast<std::uint32_t>(last - first - 1), inSegment.state}, inValues + first + 1);
-    Add({inEnd - last * width, 1, inSegment.state}, inValues + last);
+    if (first == last) return Add({inEnd - inStart, 1, inSegment.state});
+    Add({(first + 1) * width - inStart, 1, inSegment.state});
+    Add({width, static_cast<std::uint32_t>(last - first - 1), inSegment.state});
+    Add({inEnd - last * width, 1, inSegment.state});
 }
 
 PeakChunk PeakChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
     PeakChunk part;
-    part.mValues.reserve(Find(inEnd - 1) - Find(inStart) + 1);
-    const PeakDatum* values = mValues.data();
+    part.mValues.assign(&mValues[Find(inStart)], &mValues[Find(inEnd - 1)] + 1);
     std::int64_t position = 0;
     for (const PeakDataSegment& segment : mSegments) {
         const std::int64_t start = std::max<std::int64_t>(inStart - position, 0);
         const std::int64_t end = std::min(inEnd - position, segment.GetLength());
-        if (start < end) part.AddPart(segment, values, start, end);
-        values += segment.count;
+        if (start < end) part.AddPart(segment, start, end);
         position += segment.GetLength();
     }
     part.Finish();
@@ -62,11 +58,8 @@ PeakChunk PeakChunk::Join(const PeakChunk& inNext) const {
     joined.mValues.reserve(GetCount() + inNext.GetCount());
     joined.mSegments.reserve(mSegments.size() + inNext.mSegments.size());
     for (const PeakChunk* chunk : {this, &inNext}) {
-        const PeakDatum* values = chunk->mValues.data();
-        for (const PeakDataSegment& segment : chunk->mSegments) {
-            joined.Add(segment, values);
-            values += segment.count;
-        }
+        joined.mValues.insert(joined.mValues.end(), chunk->mValues.begin(), chunk->mValues.end());
+        for (const PeakDataSegment& segment : chunk->mSegments) joined.Add(segment);
     }
     joined.Finish();
     return joined;
@@ -74,12 +67,9 @@ PeakChunk PeakChunk::Join(const PeakChunk& inNext) const {
 
 PeakChunk PeakChunk::Outdate() const {
     PeakChunk outdated;
-    outdated.mValues.reserve(GetCount());
-    const PeakDatum* values = mValues.data();
-    for (const PeakDataSegment& segment : mSegments) {
-        outdated.Add({segment.samplesPerPeak, segment.count, PeakState::Outdated}, values);
-        values += segment.count;
-    }
+    outdated.mValues = mValues;
+    for (const PeakDataSegment& segment : mSegments)
+        outdated.Add({segment.samplesPerPeak, segment.count, PeakState::Outdated});
     outdated.Finish();
     return outdated;
 }

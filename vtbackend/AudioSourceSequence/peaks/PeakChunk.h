@@ -66,9 +66,9 @@ public:
 
 private:
     PeakChunk() = default;
-    void Add(const PeakDataSegment& inSegment, const PeakDatum* inValues);
+    void Add(const PeakDataSegment& inSegment);
     void Finish();
-    void AddPart(const PeakDataSegment& inSegment, const PeakDatum* inValues, std::int64_t inStart, std::int64_t inEnd);
+    void AddPart(const PeakDataSegment& inSegment, std::int64_t inStart, std::int64_t inEnd);
 
     std::vector<PeakDatum> mValues;
     std::vector<PeakDataSegment> mSegments;  // neighbours differ in width or state
