@@ -58,9 +58,11 @@ void CacheBlock::ZeroAllBut(std::uint32_t inOffset, std::uint32_t inCount) {
 }
 
 void CacheBlock::EndFilling(Content inContent) {
-    const std::lock_guard lock(mFillMutex);
-    mContent = inContent;
-    mFilled.notify_all();
+    {
+        const std::lock_guard lock(mFillMutex);
+        mContent = inContent;
+    }
+    mFilled.notify_all();  // who waits would run into the lock
 }
 
 bool CacheBlock::WaitUntilFilled() const {
