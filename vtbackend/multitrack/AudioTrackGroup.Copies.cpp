@@ -40,8 +40,8 @@ private:
 
 ClipContainer::ClipVector GetSelectedClips(const AudioClipTrack& inTrack) {
     ClipContainer::ClipVector clips;
-    inTrack.GetClips(clips);
-    std::erase_if(clips, [](const Clip::Ptr& inClip) { return !inClip->IsSelected(); });
+    for (auto entry = inTrack.ClipBegin(); entry != inTrack.ClipEnd(); ++entry)
+        if (entry->second->IsSelected()) clips.push_back(entry->second);
     return clips;
 }
 
