@@ -142,10 +142,6 @@ AudioSource::Ptr AudioSource::Create(boost::intrusive_ptr<afs::VirtualAudioFile>
     return new AudioSource(std::move(inFile), inChannelIndex);
 }
 
-AudioSource::Ptr AudioSource::Create(const Ptr& inSource, std::uint64_t inChannelIndex) {
-    return inSource->Copy(inChannelIndex);
-}
-
 AudioSource::Ptr AudioSource::CreateFromSerialized(const PropList& inList) {
     vidavad::UTF8String type;
     if (!inList.GetValue(kType, type)) return {};
@@ -168,10 +164,6 @@ AudioSampleType AudioSource::GetSampleType() const {
 
 std::uint64_t AudioSource::GetNumAvailableChannels() const {
     return mFile->GetFormat().GetChannelCount();
-}
-
-std::uint64_t AudioSource::GetCurrentChannelIndex() const {
-    return mChannelIndex;
 }
 
 bool AudioSource::GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const {

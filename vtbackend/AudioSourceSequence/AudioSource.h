@@ -23,7 +23,7 @@ public:
     /// Flushes what was written to the file first, so that blocks over it survive a crash.
     static Ptr Create(boost::intrusive_ptr<afs::VirtualAudioFile> inFile, std::uint64_t inChannelIndex);
     /// The same source for another of its channels.
-    static Ptr Create(const Ptr& inSource, std::uint64_t inChannelIndex);
+    static Ptr Create(const Ptr& inSource, std::uint64_t inChannelIndex) { return inSource->Copy(inChannelIndex); }
     /// Null when the list does not describe a source.
     static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
 
@@ -35,7 +35,7 @@ public:
     virtual std::int64_t GetSampleCount() const;
     virtual zodedezezuriz::AudioSampleType GetSampleType() const;
     virtual std::uint64_t GetNumAvailableChannels() const;
-    virtual std::uint64_t GetCurrentChannelIndex() const;
+    virtual std::uint64_t GetCurrentChannelIndex() const { return mChannelIndex; }
     const boost::intrusive_ptr<afs::VirtualAudioFile>& GetFile() const { return mFile; }  // null: it has none
 
     /// A range that is not wholly inside the source writes nothing. False when outSamples does not hold the range.

@@ -163,16 +163,8 @@ void AudioSourceSequence::NotifyPitchProfileScanStarted(const Ptr& inDocument) {
     if (inDocument) inDocument->NotifyPitchProfileScanStartedImpl();
 }
 
-void AudioSourceSequence::NotifyPitchProfileScanStartedImpl() {
-    mPitchProfileScanStarted(this);
-}
-
 void AudioSourceSequence::NotifyPitchProfileScanFinished(const Ptr& inDocument) {
     if (inDocument) inDocument->NotifyPitchProfileScanFinishedImpl();
-}
-
-void AudioSourceSequence::NotifyPitchProfileScanFinishedImpl() {
-    mPitchProfileScanFinished(this);
 }
 
 }  // namespace vtb

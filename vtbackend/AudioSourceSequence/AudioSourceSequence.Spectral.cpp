@@ -92,10 +92,6 @@ void AudioSourceSequence::NotifySpectralDataUpdate(const Ptr& inDocument, double
     if (inDocument) inDocument->NotifySpectralDataUpdateImpl(inStart, inLength);
 }
 
-void AudioSourceSequence::NotifySpectralDataUpdateImpl(double inStart, double inLength) {
-    mSpectralDataUpdate(this, inStart, inLength);
-}
-
 void AudioSourceSequence::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
                                            double inHighFrequency) {
     {

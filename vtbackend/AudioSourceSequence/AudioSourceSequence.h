@@ -339,13 +339,13 @@ private:
     void ReadPitchProfile(unsigned inStopCount);
     void ForgetPitchProfile();
     void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
-    void NotifyPitchProfileScanStartedImpl();
-    void NotifyPitchProfileScanFinishedImpl();
+    void NotifyPitchProfileScanStartedImpl() { mPitchProfileScanStarted(this); }
+    void NotifyPitchProfileScanFinishedImpl() { mPitchProfileScanFinished(this); }
     bool GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
                                   const std::vector<std::uint16_t*>& outColumns);
     bool GetDisplayColumns(double inStart, double inEnd, unsigned inColumns,
                            const std::vector<std::uint16_t*>& outColumns);
-    void NotifySpectralDataUpdateImpl(double inStart, double inLength);
+    void NotifySpectralDataUpdateImpl(double inStart, double inLength) { mSpectralDataUpdate(this, inStart, inLength); }
     void SetMutedRange(std::int64_t inStart, std::int64_t inEnd);
 
     ChannelMap mChannels;                     // a key is the channel's position in the document

@@ -40,10 +40,6 @@ void MarkerContainer::RemoveMarkers(const MarkerVector& inMarkers) {
     if (!removed.empty()) mMarkersRemoved(removed);
 }
 
-void MarkerContainer::Clear() {
-    RemoveMarkers(GetAllMarkers());
-}
-
 bool MarkerContainer::DoAddMarker(const Marker::Ptr& inMarker) {
     if (HasMarker(inMarker)) return false;
     mPlaces[inMarker.get()] = mMarkers.emplace(inMarker->GetStart(), inMarker);
@@ -192,14 +188,6 @@ void MarkerContainer::Shift(const MarkerVector& inMarkers, std::int64_t inDistan
     for (const Marker::Ptr& marker : inMarkers) {
         if (HasMarker(marker)) marker->SetStartAndLength(marker->GetStart() + inDistance, marker->GetLength(), false);
     }
-}
-
-void MarkerContainer::ShiftMarkersLeft(const MarkerVector& inMarkers, std::int64_t inDistance) {
-    Shift(inMarkers, -inDistance);
-}
-
-void MarkerContainer::ShiftMarkersRight(const MarkerVector& inMarkers, std::int64_t inDistance) {
-    Shift(inMarkers, inDistance);
 }
 
 bool MarkerContainer::EnforceMarkerTypeRulesIfNeeded(std::int32_t inSampleRate) {

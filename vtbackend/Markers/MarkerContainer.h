@@ -33,7 +33,7 @@ public:
     void AddMarkers(const MarkerVector& inMarkers);
     void RemoveMarker(const Marker::Ptr& inMarker);
     void RemoveMarkers(const MarkerVector& inMarkers);
-    void Clear();
+    void Clear() { RemoveMarkers(GetAllMarkers()); }
 
     bool Empty() const { return mMarkers.empty(); }
     bool HasMarker(const Marker::Ptr& inMarker) const { return MarkerFindConst(inMarker) != mMarkers.end(); }
@@ -57,8 +57,8 @@ public:
     MarkerMap::const_reverse_iterator MarkerREnd() const { return mMarkers.rend(); }
 
     // Starts may become negative.
-    void ShiftMarkersLeft(const MarkerVector& inMarkers, std::int64_t inDistance);
-    void ShiftMarkersRight(const MarkerVector& inMarkers, std::int64_t inDistance);
+    void ShiftMarkersLeft(const MarkerVector& inMarkers, std::int64_t inDistance) { Shift(inMarkers, -inDistance); }
+    void ShiftMarkersRight(const MarkerVector& inMarkers, std::int64_t inDistance) { Shift(inMarkers, inDistance); }
     bool EnforceMarkerTypeRulesIfNeeded(std::int32_t inSampleRate);  // true when a marker moved
 
     /// Tells that somebody has ended a change that went in steps, such as a drag.

@@ -108,10 +108,6 @@ void PlayList::RemovePlayListItems(const ItemVector& inItems, bool inNotify) {
     if (inNotify) mItemsRemoved(inItems);
 }
 
-void PlayList::Clear() {
-    RemovePlayListItems(ItemVector(mItems.begin(), mItems.end()));
-}
-
 // Places
 
 std::size_t PlayList::InsertIndexedPlayListItems(const IndexedItems& inItems, bool inNotify) {
@@ -188,14 +184,6 @@ bool PlayList::CanMoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector
     const ItemSet selected = MakeSet(inItems);
     const auto isSelected = [&](const PlayListItem::Ptr& inItem) { return selected.count(inItem.get()) > 0; };
     return std::any_of(std::find_if_not(inBegin, inEnd, isSelected), inEnd, isSelected);
-}
-
-bool PlayList::MoveItemsUp(const ItemVector& inItems) {
-    return MoveTowards(mItems.begin(), mItems.end(), inItems);
-}
-
-bool PlayList::MoveItemsDown(const ItemVector& inItems) {
-    return MoveTowards(mItems.rbegin(), mItems.rend(), inItems);
 }
 
 bool PlayList::CanMoveItemsUp(const ItemVector& inItems) const {
@@ -292,10 +280,6 @@ void PlayList::ConnectToPlayListItems(const ItemVector& inItems) {
 
 void PlayList::DisconnectFromPlayListItems(const ItemVector& inItems) {
     for (const PlayListItem::Ptr& item : inItems) mItemConnections.erase(item);
-}
-
-void PlayList::OnPlayListItemChanged(const PlayListItem::Ptr& inItem) {
-    mItemChanged(inItem);
 }
 
 /// Many markers change one by one, when time is inserted before them. The list is looked through once for all of them.

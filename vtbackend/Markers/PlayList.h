@@ -43,7 +43,7 @@ public:
     static ItemVector CreatePlayListItemsFromMarkers(const MarkerVector& inMarkers);
     void RemovePlayListItems(const ItemVector& inItems) { RemovePlayListItems(inItems, true); }
     void RemovePlayListItems(const IndexedItems& inItems);
-    void Clear();
+    void Clear() { RemovePlayListItems(ItemVector(mItems.begin(), mItems.end())); }
 
     /// The keys are the items' positions afterwards. A key that leaves a gap drops its item and those behind it.
     void InsertIndexedPlayListItems(const IndexedItems& inItems) { InsertIndexedPlayListItems(inItems, true); }
@@ -51,8 +51,8 @@ public:
     /// several times, as many entries move as are given.
     void ReorderIndexedPlayListItems(const IndexedItems& inItems);
     // One place each. Items that have reached the end stay there; false when none could move.
-    bool MoveItemsUp(const ItemVector& inItems);
-    bool MoveItemsDown(const ItemVector& inItems);
+    bool MoveItemsUp(const ItemVector& inItems) { return MoveTowards(mItems.begin(), mItems.end(), inItems); }
+    bool MoveItemsDown(const ItemVector& inItems) { return MoveTowards(mItems.rbegin(), mItems.rend(), inItems); }
     bool CanMoveItemsUp(const ItemVector& inItems) const;
     bool CanMoveItemsDown(const ItemVector& inItems) const;
 
@@ -96,7 +96,7 @@ protected:
     ItemList::iterator FindPlayListIteratorAtLocation(std::int32_t inIndex);
     void ConnectToPlayListItems(const ItemVector& inItems);
     void DisconnectFromPlayListItems(const ItemVector& inItems);
-    void OnPlayListItemChanged(const PlayListItem::Ptr& inItem);
+    void OnPlayListItemChanged(const PlayListItem::Ptr& inItem) { mItemChanged(inItem); }
     void OnMarkerChanged(const Marker::Ptr& inMarker);
     void OnEndMarkerChanged(const Marker::Ptr& inMarker);
     void OnMarkerRemovedFromMarkerContainer(const MarkerVector& inMarkers);

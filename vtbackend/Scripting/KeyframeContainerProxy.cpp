@@ -16,10 +16,6 @@ const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
 
 KeyframeContainerProxy::KeyframeContainerProxy() : ScriptObject(GetClassname()) {}
 
-void KeyframeContainerProxy::Initialize(const ContainerFunction& inGetContainer) {
-    mGetContainer = inGetContainer;
-}
-
 /// A locked line takes it too: the lock is for the user's hand. Listeners belong to the user-interface thread.
 bool KeyframeContainerProxy::InsertKeyFrame(int inSample, float inValue) {
     const auto container = mGetContainer();

@@ -20,7 +20,7 @@ public:
     KeyframeContainerProxy();
 
     /// The function gives the line's container, or null once the line is gone. It is called on the scripting thread.
-    void Initialize(const ContainerFunction& inGetContainer);
+    void Initialize(const ContainerFunction& inGetContainer) { mGetContainer = inGetContainer; }
 
     static const char* GetClassname() { return "KeyframeContainer"; }
     static const char* GetDescription() {

@@ -45,14 +45,6 @@ void ChunkWriter::Add(std::uint32_t inNumber, int inSize) {
     Write(mBytes.size() - static_cast<std::size_t>(inSize), inNumber, inSize);
 }
 
-void ChunkWriter::Add(const std::string& inBytes) {
-    mBytes.insert(mBytes.end(), inBytes.begin(), inBytes.end());
-}
-
-void ChunkWriter::AddZeros(std::size_t inCount) {
-    mBytes.resize(mBytes.size() + inCount);
-}
-
 MetadataResourcePtr ChunkWriter::Finish(const vidavad::utility::Guid& inTypeID, const MetadataResourcePtr& inOld) {
     Write(kSizeOffset, static_cast<std::uint32_t>(mBytes.size() - kHeader), 4);
     const boost::intrusive_ptr<MetadataResourceBuffer> chunk =

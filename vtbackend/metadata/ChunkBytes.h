@@ -37,8 +37,8 @@ public:
     ChunkWriter(const char* inCode, std::endian inOrder);
 
     void Add(std::uint32_t inNumber, int inSize);
-    void Add(const std::string& inBytes);
-    void AddZeros(std::size_t inCount);
+    void Add(const std::string& inBytes) { mBytes.insert(mBytes.end(), inBytes.begin(), inBytes.end()); }
+    void AddZeros(std::size_t inCount) { mBytes.resize(mBytes.size() + inCount); }
     /// Takes the place in the file that inOld had, which may be null.
     MetadataResourcePtr Finish(const vidavad::utility::Guid& inTypeID, const MetadataResourcePtr& inOld);
 

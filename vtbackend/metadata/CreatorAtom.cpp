@@ -128,10 +128,6 @@ File CreatorAtom::GetCreatorApplication() const {
     return command ? File(vidavad::filesupport::FromNativePath(command->arguments.front())) : File();
 }
 
-bool CreatorAtom::IsCreatorInstalled() const {
-    return GetCreatorApplication().Exists();
-}
-
 void CreatorAtom::LaunchCreator(const vidavad::UTF16String& inPath) const {
     std::vector<std::string> arguments;
     if (!mInvocationFlags.empty() && !mAreFlagsForeign) arguments.push_back(mInvocationFlags);

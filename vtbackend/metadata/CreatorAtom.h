@@ -28,7 +28,7 @@ public:
     void Write(__XMPMeta__* ioMeta) const;
 
     vidavad::filesupport::File GetCreatorApplication() const;  // an empty one when none is registered
-    bool IsCreatorInstalled() const;
+    bool IsCreatorInstalled() const { return GetCreatorApplication().Exists(); }
     /// Returns when the application has been started, with the flags and the path as its arguments. Flags that a file
     /// named are not among them: they could make the application do anything.
     void LaunchCreator(const vidavad::UTF16String& inPath) const;

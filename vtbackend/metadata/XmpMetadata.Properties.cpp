@@ -195,10 +195,6 @@ UTF16String XmpMetadata::GetEmbeddedProjectPath() const {
     return UTF8to16(path);
 }
 
-bool XmpMetadata::HasEmbeddedProjectPath() const {
-    return !GetEmbeddedProjectPath().empty();
-}
-
 // Any property
 
 bool XmpMetadata::SetItems(const std::vector<lummetadata::Path>& inPaths,

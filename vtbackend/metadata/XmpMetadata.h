@@ -116,7 +116,7 @@ public:
     // The project that the file was made from.
     void EmbedProjectPath(const vidavad::UTF16String& inPath);
     vidavad::UTF16String GetEmbeddedProjectPath() const;
-    bool HasEmbeddedProjectPath() const;
+    bool HasEmbeddedProjectPath() const { return !GetEmbeddedProjectPath().empty(); }
 
     /// One value for each path.
     bool SetItems(const std::vector<lummetadata::Path>& inPaths, const std::list<vidavad::UTF8String>& inValues);

@@ -26,22 +26,6 @@ FadeParameters CutHead(FadeParameters inFade, std::int64_t inAmount) {
 
 // ---- Own fades
 
-FadeParameters AudioClip::GetFadeInParams() const {
-    return mFadeIn.parameters;
-}
-
-FadeParameters AudioClip::GetFadeOutParams() const {
-    return mFadeOut.parameters;
-}
-
-void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
-    SetOwnFade(mFadeIn, inParameters, mFadeInChanged);
-}
-
-void AudioClip::SetFadeOutParams(const FadeParameters& inParameters) {
-    SetOwnFade(mFadeOut, inParameters, mFadeOutChanged);
-}
-
 void AudioClip::SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged) {
     if (!mComponentFormat) return;
     ioFade.parameters = inParameters;
@@ -111,14 +95,6 @@ void AudioClip::GetStackFadeOutParams(std::vector<FadeParameters>& outParameters
               [](const FadeParameters& inLeft, const FadeParameters& inRight) { return inLeft.start < inRight.start; });
 }
 
-void AudioClip::RemoveStackFadeInParams(const Ptr& inNeighbour) {
-    RemoveStackFade(mStackFadeIns, inNeighbour);
-}
-
-void AudioClip::RemoveStackFadeOutParams(const Ptr& inNeighbour) {
-    RemoveStackFade(mStackFadeOuts, inNeighbour);
-}
-
 void AudioClip::RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour) {
     if (inNeighbour && !ioFades.contains(inNeighbour->mLink)) return;
     StackFades removed;
@@ -163,14 +139,6 @@ const AudioClip::FadePtr& AudioClip::GetFadeComponent(OwnFade& ioFade) const {
 }
 
 // ---- Links to other clips
-
-void AudioClip::SetHeadCrossfadeClip(const Ptr& inClip) {
-    SetCrossfade(mHeadCrossfade, inClip);
-}
-
-void AudioClip::SetTailCrossfadeClip(const Ptr& inClip) {
-    SetCrossfade(mTailCrossfade, inClip);
-}
 
 void AudioClip::SetCrossfade(Crossfade& ioCrossfade, const Ptr& inClip) {
     const Ptr old = ioCrossfade.GetClip();

@@ -93,10 +93,6 @@ void AudioClip::UpdateInitialDelay() {
     mInitialDelay = mRack->GetInitialDelay();
 }
 
-std::int64_t AudioClip::GetInitialDelay() const {
-    return mInitialDelay;
-}
-
 void AudioClip::SetAutomationMode(AutomationMode inMode) {
     mAutomationMode = inMode;
     if (mVolumeComponent) mVolumeComponent->SetAutomationModeOnAllParameters(inMode);

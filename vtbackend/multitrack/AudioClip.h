@@ -90,7 +90,7 @@ public:
     void SetAutomationMode(AutomationMode inMode);
     bool GetAutomationMode() const { return mAutomationMode != kAutomationMode_Off; }  ///< whether there is any
     /// Samples by which the clip's effects are late.
-    virtual std::int64_t GetInitialDelay() const;
+    virtual std::int64_t GetInitialDelay() const { return mInitialDelay; }
 
     // Formats and channels
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat.Get(); }
@@ -134,10 +134,10 @@ public:
     void SetLooped(bool inLooped);
 
     // Fades. Positions are relative to the clip's start; a fade whose start is its end is none.
-    FadeParameters GetFadeInParams() const;
-    FadeParameters GetFadeOutParams() const;
-    void SetFadeInParams(const FadeParameters& inParameters);
-    void SetFadeOutParams(const FadeParameters& inParameters);
+    FadeParameters GetFadeInParams() const { return mFadeIn.parameters; }
+    FadeParameters GetFadeOutParams() const { return mFadeOut.parameters; }
+    void SetFadeInParams(const FadeParameters& inParameters) { SetOwnFade(mFadeIn, inParameters, mFadeInChanged); }
+    void SetFadeOutParams(const FadeParameters& inParameters) { SetOwnFade(mFadeOut, inParameters, mFadeOutChanged); }
     bool HasFadeIn() const;
     bool HasFadeOut() const;
     // Stacked fades: what an overlapping neighbour imposes on this clip. They end with the neighbour.
@@ -147,8 +147,9 @@ public:
     bool GetStackFadeOutParams(const Ptr& inNeighbour, FadeParameters& outParameters) const;
     void GetStackFadeInParams(std::vector<FadeParameters>& outParameters) const;   ///< appends; latest end first
     void GetStackFadeOutParams(std::vector<FadeParameters>& outParameters) const;  ///< appends; earliest start first
-    void RemoveStackFadeInParams(const Ptr& inNeighbour);                          ///< null: of all neighbours
-    void RemoveStackFadeOutParams(const Ptr& inNeighbour);
+    // Null: of all neighbours.
+    void RemoveStackFadeInParams(const Ptr& inNeighbour) { RemoveStackFade(mStackFadeIns, inNeighbour); }
+    void RemoveStackFadeOutParams(const Ptr& inNeighbour) { RemoveStackFade(mStackFadeOuts, inNeighbour); }
     std::vector<Ptr> GetStackFadeNeighbours() const;
     /// Takes over all fades, crossfades and those of neighbours included, with the copies of the other clips in their
     /// places. A clip that was not copied (null) stays for this one as it is now: its fades are heard all the same.
@@ -159,8 +160,8 @@ public:
     // Who it crossfades with. Whoever makes a crossfade tells both clips.
     Ptr GetHeadCrossfadeClip() const { return mHeadCrossfade.GetClip(); }
     Ptr GetTailCrossfadeClip() const { return mTailCrossfade.GetClip(); }
-    void SetHeadCrossfadeClip(const Ptr& inClip);
-    void SetTailCrossfadeClip(const Ptr& inClip);
+    void SetHeadCrossfadeClip(const Ptr& inClip) { SetCrossfade(mHeadCrossfade, inClip); }
+    void SetTailCrossfadeClip(const Ptr& inClip) { SetCrossfade(mTailCrossfade, inClip); }
     /// Where the crossfades end and begin, from the clip's start on: between them the clip hides those below it. On any
     /// thread.
     std::int64_t GetHeadCrossfadeEnd() const { return mHeadCrossfadeEnd; }

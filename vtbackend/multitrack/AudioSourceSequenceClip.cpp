@@ -305,10 +305,6 @@ bool AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument
 
 // ---- Copies
 
-Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
-    return Copy(inProxies, nullptr);
-}
-
 AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CloneForRendering(DocumentSnapshots& ioSnapshots) {
     return Copy(false, &ioSnapshots);
 }

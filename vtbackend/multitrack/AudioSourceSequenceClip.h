@@ -45,7 +45,7 @@ public:
     ~AudioSourceSequenceClip() override;
 
     /// All but takes, id, stacked fades, crossfade partners and what belongs to playback and recording.
-    Clip::Ptr CloneClip(bool inProxies) override;
+    Clip::Ptr CloneClip(bool inProxies) override { return Copy(inProxies, nullptr); }
     /// The same for a session that is rendered: the copy holds its documents as they are now, and follows none.
     Ptr CloneForRendering(DocumentSnapshots& ioSnapshots);
     void AwakeFromZombieState() override;

@@ -136,10 +136,6 @@ void Clip::TellContainers(const Extent& inOld) {
 
 // ---- Takes
 
-void Clip::AddTake(std::int64_t inContentInPoint) {
-    mTakes.push_back(inContentInPoint);
-}
-
 void Clip::SelectTake(std::int32_t inIndex) {
     SetContentInPoint(GetTake(inIndex));
 }

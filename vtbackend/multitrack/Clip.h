@@ -100,7 +100,7 @@ public:
     void LeaveContainer(const Container& inContainer);  ///< once, where it has joined twice
 
     // Takes: in-points into one content, of which one is heard
-    virtual void AddTake(std::int64_t inContentInPoint);
+    virtual void AddTake(std::int64_t inContentInPoint) { mTakes.push_back(inContentInPoint); }
     virtual void SelectTake(std::int32_t inIndex);  ///< one that does not exist starts the content at 0
     virtual std::int64_t GetTake(std::int32_t inIndex) const;
     virtual void SetTakes(const std::vector<std::int64_t>& inTakes) { mTakes = inTakes; }

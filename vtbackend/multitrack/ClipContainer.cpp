@@ -170,10 +170,6 @@ std::int32_t ClipContainer::GetMaxZOrder() const {
     return mZOrders.empty() ? -1 : std::max(*mZOrders.rbegin(), -1);
 }
 
-bool ClipContainer::IsClipAtBack(const ClipPtr& inClip) const {
-    return inClip->GetZOrder() == 0;
-}
-
 bool ClipContainer::IsClipAtFront(const ClipPtr& inClip) const {
     return AreClipsAtFront({inClip}, false);
 }

@@ -64,7 +64,7 @@ public:
     // Without the lock: with a token, or on the thread that edits.
     bool HasEmptyRange(std::int64_t inStart, std::int64_t inDuration) const;
     std::int32_t GetMaxZOrder() const;  ///< -1 when there is none above
-    bool IsClipAtBack(const ClipPtr& inClip) const;
+    bool IsClipAtBack(const ClipPtr& inClip) const { return inClip->GetZOrder() == 0; }
 
     bool IsClipAtFront(const ClipPtr& inClip) const;
     /// Whether no other clip lies above the lowest of these; with inOverlappingOnly, none above one that it overlaps.

@@ -95,10 +95,6 @@ MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMerge(Clips inClips) co
     return copy;
 }
 
-MultitrackSequence::Ptr MultitrackSequence::GetDocumentToRender() {
-    return mCopyToRender ? mCopyToRender : Ptr(this);
-}
-
 MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMixdown(Clips inClips) const {
     return CloneWith(mAudioTrackGroup->CloneForClipsMixdown(inClips));
 }

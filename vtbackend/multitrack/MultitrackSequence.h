@@ -198,7 +198,7 @@ public:
     Ptr CloneForClipsMerge(Clips inClips) const;
     Ptr CloneForClipsMixdown(Clips inClips) const;
     /// What a worker renders in place of this document: itself, unless it holds clips of a session.
-    Ptr GetDocumentToRender();
+    Ptr GetDocumentToRender() { return mCopyToRender ? mCopyToRender : Ptr(this); }
 
     using Connection = boost::signals2::connection;
     Connection ConnectAudioClipTrackAdded(const AudioClipTrackSignal::slot_type& inSlot);

@@ -23,10 +23,6 @@ PeakGroup::PeakGroup(Run inChunks) : mChunks(std::move(inChunks)) {
     mSummary.extremes = GetExtremes(0, GetCount());
 }
 
-PeakGroup PeakGroup::Cut(std::int64_t inStart, std::int64_t inEnd) const {
-    return PeakGroup(mChunks.Copy(inStart, inEnd));
-}
-
 PeakGroup PeakGroup::Join(const PeakGroup& inNext) const {
     Run chunks = mChunks;
     chunks.Replace(GetLength(), GetLength(), inNext.mChunks);

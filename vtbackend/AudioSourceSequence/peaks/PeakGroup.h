@@ -23,7 +23,7 @@ public:
     std::size_t GetCount() const { return mFirstPeaks.back(); }
     std::int64_t GetLength() const { return mChunks.GetLength(); }
     const Summary& GetSummary() const { return mSummary; }
-    PeakGroup Cut(std::int64_t inStart, std::int64_t inEnd) const;
+    PeakGroup Cut(std::int64_t inStart, std::int64_t inEnd) const { return PeakGroup(mChunks.Copy(inStart, inEnd)); }
     PeakGroup Join(const PeakGroup& inNext) const;
     PeakGroup Outdate() const;  // the same peaks, outdated
 

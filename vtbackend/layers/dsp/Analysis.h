@@ -146,11 +146,11 @@ public:
     void SetDuration(std::int64_t);
     void SetParameter(int inIndex, float inValue);  // 1 FFT size (1024 to 4096), 0 reference channel
     void Resume();
-    bool Initialize(bool, bool);    // (true, false); takes the settings over
-    unsigned GetBlockSize() const;  // samples per profile value, never 0 after Initialize
+    bool Initialize(bool, bool);                            // (true, false); takes the settings over
+    unsigned GetBlockSize() const { return mFFTSize / 4; }  // samples per profile value, never 0 after Initialize
     void ProcessProfile(const float* const* inChannels, int inCount, bool);  // false; any count
     void ProcessFinished();
-    void GetPitchProfile(std::vector<float>& outProfile);
+    void GetPitchProfile(std::vector<float>& outProfile) { outProfile = mProfile; }
     void Suspend();
 
 private:

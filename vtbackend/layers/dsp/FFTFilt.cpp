@@ -33,10 +33,6 @@ void FFTFilt::SetBandPassCutoffs(double inLow, double inHigh, bool) {
     mHighCutoff = std::clamp(inHigh, mLowCutoff, 0.5);
 }
 
-std::int32_t FFTFilt::GetLatency() const {
-    return static_cast<std::int32_t>(GetTapCount() / 2);
-}
-
 std::vector<float> FFTFilt::DesignTaps() const {
     std::vector<float> taps(GetTapCount());
     const KaiserWindow window(mNoiseFloor);

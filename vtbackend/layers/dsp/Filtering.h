@@ -41,7 +41,7 @@ public:
     void SetLowPassCutoff(double);                               // fraction of the sample rate
     void SetBandPassCutoffs(double inLow, double inHigh, bool);  // fractions; false
     void Initialize();                                           // takes the settings, from silence
-    std::int32_t GetLatency() const;
+    std::int32_t GetLatency() const { return static_cast<std::int32_t>(GetTapCount() / 2); }
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // inFrames; also in place
 
 private:
@@ -99,8 +99,8 @@ private:
         void Forget() { errors = {}, feedback = 0; }
 
         std::uint32_t random;
-        std::uint32_t start = 0;  // of the samples at the start of the sound
-        std::int32_t heard = 0;   // of these, from the first that isn't silent on
+        std::uint32_t start = 0;              // of the samples at the start of the sound
+        std::int32_t heard = 0;               // of these, from the first that isn't silent on
         std::array<double, kOrder> errors{};  // of the last samples, in steps, the newest first
         double feedback = 0;                  // what shaping added to the last one
     };

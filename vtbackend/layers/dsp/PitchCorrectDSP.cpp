@@ -154,10 +154,6 @@ bool PitchCorrectDSP::Initialize(bool, bool) {
     return true;
 }
 
-unsigned PitchCorrectDSP::GetBlockSize() const {
-    return mFFTSize / 4;
-}
-
 void PitchCorrectDSP::ProcessProfile(const float* const* inChannels, int inCount, bool) {
     if (!mFinder || mChannelCount < 1) return;
     const bool isThere = mReferenceChannel >= 0 && mReferenceChannel < mChannelCount;
@@ -181,10 +177,6 @@ void PitchCorrectDSP::ProcessFinished() {
     mSamples.resize(mFinder->GetWindowSize() + (blocks - mProfile.size()) * GetBlockSize());
     AnalyzeBlocks();
     mProfile.resize(blocks);
-}
-
-void PitchCorrectDSP::GetPitchProfile(std::vector<float>& outProfile) {
-    outProfile = mProfile;
 }
 
 void PitchCorrectDSP::Suspend() {

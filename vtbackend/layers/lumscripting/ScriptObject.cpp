@@ -140,8 +140,4 @@ bool ScriptObject::IsValid() const {
     return mState->isValid;
 }
 
-void ScriptEventObject::SetEventType(const vidavad::UTF8String& inType) {
-    mType = inType;
-}
-
 }  // namespace lumscripting

@@ -103,7 +103,7 @@ private:
 class ScriptEventObject : public ScriptObject {
 public:
     using ScriptObject::ScriptObject;
-    virtual void SetEventType(const vidavad::UTF8String& inType);
+    virtual void SetEventType(const vidavad::UTF8String& inType) { mType = inType; }
     const vidavad::UTF8String& GetEventType() const { return mType; }
 
 private:
