@@ -22,6 +22,18 @@ void Marker::SetIfNew(const T& inValue, T& outField) {
     NotifyOfChange(kStartStayed);
 }
 
+void Marker::SetName(const vidavad::UTF16String& inName) {
+    SetIfNew(inName, mName);
+}
+
+void Marker::SetDescription(const vidavad::UTF16String& inDescription) {
+    SetIfNew(inDescription, mDescription);
+}
+
+void Marker::SetMarkerType(MarkerType inType) {
+    SetIfNew(inType, mType);
+}
+
 void Marker::SetStartAndLength(std::int64_t inStart, std::int64_t inLength, bool inIsContinuing) {
     if (mStart == inStart && mLength == inLength) return;
     const std::int64_t oldStart = mStart == inStart ? kStartStayed : mStart;

@@ -42,9 +42,9 @@ public:
     bool GetIsTimeChangeContinuing() const { return mIsTimeChangeContinuing; }  // somebody drags it
 
     // Equal values change nothing and tell nobody.
-    void SetName(const vidavad::UTF16String& inName) { SetIfNew(inName, mName); }
-    void SetDescription(const vidavad::UTF16String& inDescription) { SetIfNew(inDescription, mDescription); }
-    void SetMarkerType(MarkerType inType) { SetIfNew(inType, mType); }
+    void SetName(const vidavad::UTF16String& inName);
+    void SetDescription(const vidavad::UTF16String& inDescription);
+    void SetMarkerType(MarkerType inType);
     void SetStartAndLength(std::int64_t inStart, std::int64_t inLength, bool inIsContinuing);
     void SetContents(const Ptr& inOther);  // always tells
     Ptr Clone() const;                     // without the callbacks

@@ -186,6 +186,14 @@ bool PlayList::CanMoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector
     return std::any_of(std::find_if_not(inBegin, inEnd, isSelected), inEnd, isSelected);
 }
 
+bool PlayList::MoveItemsUp(const ItemVector& inItems) {
+    return MoveTowards(mItems.begin(), mItems.end(), inItems);
+}
+
+bool PlayList::MoveItemsDown(const ItemVector& inItems) {
+    return MoveTowards(mItems.rbegin(), mItems.rend(), inItems);
+}
+
 bool PlayList::CanMoveItemsUp(const ItemVector& inItems) const {
     return CanMoveTowards(mItems.begin(), mItems.end(), inItems);
 }

@@ -51,8 +51,8 @@ public:
     /// several times, as many entries move as are given.
     void ReorderIndexedPlayListItems(const IndexedItems& inItems);
     // One place each. Items that have reached the end stay there; false when none could move.
-    bool MoveItemsUp(const ItemVector& inItems) { return MoveTowards(mItems.begin(), mItems.end(), inItems); }
-    bool MoveItemsDown(const ItemVector& inItems) { return MoveTowards(mItems.rbegin(), mItems.rend(), inItems); }
+    bool MoveItemsUp(const ItemVector& inItems);
+    bool MoveItemsDown(const ItemVector& inItems);
     bool CanMoveItemsUp(const ItemVector& inItems) const;
     bool CanMoveItemsDown(const ItemVector& inItems) const;
 
