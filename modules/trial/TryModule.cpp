@@ -16,6 +16,8 @@ int main(int inCount, char** inArguments) {
     ::dup2(STDERR_FILENO, STDOUT_FILENO);
     const rlimit noCore{0, 0};  // a crash is expected
     ::setrlimit(RLIMIT_CORE, &noCore);
+    const rlimit secondsOfWork{30, 30};  // who needs more never ends
+    ::setrlimit(RLIMIT_CPU, &secondsOfWork);
     ::dlopen(inArguments[1], RTLD_NOW | RTLD_LOCAL);
     const char done = 1;
     ::_exit(::write(report, &done, 1) == 1 ? 0 : 1);  // the module's objects may crash at their end: nobody asks for it

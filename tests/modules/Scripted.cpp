@@ -2,6 +2,7 @@
 #include "support/FerroScript.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 #include <csignal>
 #include <stdexcept>
 
@@ -22,6 +23,7 @@ struct StartUp {
         const std::string path = module.dli_fname;
         if (path.find("/Crashes") != path.npos) std::raise(SIGSEGV);
         if (path.ends_with("/Throws.ferro")) throw std::runtime_error("no");
+        if (path.ends_with("/Hangs.ferro")) ::pause();
     }
 } const sStartUp;
 

@@ -10,13 +10,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 #include <cerrno>
+#include <fstream>
+#include <limits>
 #include <string>
 
 namespace vtb {
 
 namespace {
-
-constexpr int kLongestStart = 30'000;  // milliseconds; what takes longer hangs
 
 /// A new program, not a copy of this one: other threads go on meanwhile, and may hold any lock of the loader. Returns
 /// the error, or 0.
@@ -40,20 +40,29 @@ int StartTrial(const std::string& inProgram, std::string inModule, int inReport,
     return error;
 }
 
-/// False when the other end is closed, or silent for too long.
-bool AwaitReport(int inReport) {
+/// It waits neither for the processor nor for the disk, which others may keep from it for any time.
+bool IsIdle(pid_t inChild) {
+    constexpr char kSleeps = 'S';
+    std::ifstream status("/proc/" + std::to_string(inChild) + "/stat");  // "4711 (try-module) S …"
+    char state = kSleeps;
+    status.ignore(std::numeric_limits<std::streamsize>::max(), ')') >> state;
+    return state == kSleeps;
+}
+
+/// False when the other end is closed, or hangs.
+bool AwaitReport(int inReport, pid_t inChild, std::chrono::milliseconds inLongestRest) {
     pollfd wait{inReport, POLLIN, 0};
     int ready = 0;
     do {
-        ready = ::poll(&wait, 1, kLongestStart);
-    } while (ready < 0 && errno == EINTR);
+        ready = ::poll(&wait, 1, static_cast<int>(inLongestRest.count()));
+    } while ((ready < 0 && errno == EINTR) || (ready == 0 && !IsIdle(inChild)));
     char done = 0;
     return ready > 0 && ::read(inReport, &done, 1) == 1;
 }
 
 }  // namespace
 
-bool SurvivesLoading(const vidavad::UTF16String& inModulePath) {
+bool SurvivesLoading(const vidavad::UTF16String& inModulePath, std::chrono::milliseconds inLongestRest) {
     static vidavad::debug::TraceSite trace("VtLog.Plug-in", 5);
     const vidavad::filesupport::File program = vidavad::filesupport::commondirs::ProgramOfLibrary(u"try-module");
     int ends[2];
@@ -62,7 +71,7 @@ bool SurvivesLoading(const vidavad::UTF16String& inModulePath) {
     const int error = StartTrial(vidavad::filesupport::ToNativePath(program.FullPath()),
                                  vidavad::filesupport::ToNativePath(inModulePath), ends[1], child);
     ::close(ends[1]);
-    const bool hasSurvived = error != 0 || AwaitReport(ends[0]);
+    const bool hasSurvived = error != 0 || AwaitReport(ends[0], child, inLongestRest);
     ::close(ends[0]);
     if (error != 0) {
         if (trace.Enabled()) trace.Write("Unable to try plug-ins: error " + std::to_string(error));
