@@ -216,6 +216,9 @@ void RandomSession::ChangeControls(const TrackPtr& inTrack) {
             if (envelope->IsEmpty()) inTrack->SetFaderGain(PickGain());
             return;
         case 4:
+            // Where a ride was recorded soon after it, the volume would rise faster than a fader follows.
+            if (vtc::KeyframeBase<float> next; envelope->GetNextKeyframe(0, next) && next.position < kLength / 2)
+                return;
             envelope->InsertKeyframe(
                 0,
                 fader.GetAudioParameter(AudioFaderComponent::kVolume)->GetNormalizer()->GetNormalizedValue(PickGain()),
