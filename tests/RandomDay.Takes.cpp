@@ -27,6 +27,11 @@ void RandomDay::AddTake(const TakePtr& inTake) {
 }
 
 void RandomDay::AddResult(const AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight) {
+    // The copy of an empty file has no channels. A take may be emptied while its save waits.
+    if (inAudio.empty()) {
+        EXPECT_TRUE(inIsRight(Channels(2)));
+        return;
+    }
     const auto document = AudioSourceSequence::Create(u"Result", inAudio, zodedezezuriz::kAudioSampleType_Float32);
     const Channels audio = ReadAll(*document);
     EXPECT_TRUE(inIsRight(audio));

@@ -67,7 +67,7 @@ RandomDay::RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int
             FerroFileWrapper media;
             const auto isRight = Read(file, media);
             if (!isRight) continue;
-            const auto document = test::Open(FerroHost::Instance(), file.path.u16string()).document;
+            const auto document = test::Open(FerroHost::Instance(), file.path.u16string(), true).document;
             EXPECT_TRUE(isRight(ReadAll(*document))) << name << " holds no version whole";
             continue;
         }
