@@ -135,6 +135,22 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     test::ExpectSame(Run(10000), Negate(GetMix(quiet, 10000)), 1e-5f);
 }
 
+TEST_F(SessionPlayerThreads, ATrackIsInTimeAsSoonAsItIsFrozenOrNotWhateverTimeItsEffectsTake) {
+    const test::TestFilter::Installation effect(300);
+    const TrackPtr track = AddTrack();
+    const ClipPtr clip = AddClip(track, 0, 3 * kFrame);
+    track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    track->GetPreRenderState()->SetMode(true);
+    UseSession();
+    player->Play();
+    const auto file = test::MakeAudioFile(test::ReadAll(*clip->GetTrueAudioSourceSequence()));
+    for (const auto& frozen : {file, file, decltype(file)()}) {
+        session->SetPreRenderedFile(track, frozen);
+        Run(1000);  // what was on its way through the effect
+        ExpectSession(10000);
+    }
+}
+
 TEST_F(SessionPlayerThreads, AFrozenTrackIsHeardWhereItsClipsLieNow) {
     const TrackPtr track = AddTrack(), other = AddTrack();
     const ClipPtr clip = AddClip(track, 5000, 3 * kFrame);

@@ -188,7 +188,11 @@ void AudioComponentGroup::OnAudioComponentLatencyChanged() {
 }
 
 std::int64_t AudioComponentGroup::GetInitialDelay() const {
-    if (GetBypassDelayAndAllRendering() || GetFreeze()) return 0;
+    return GetFreeze() ? 0 : GetUnfrozenDelay();
+}
+
+std::int64_t AudioComponentGroup::GetUnfrozenDelay() const {
+    if (GetBypassDelayAndAllRendering()) return 0;
     if (IsBusy()) return AudioComponent::GetInitialDelay();
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : GetMembers()) latency += member->GetInitialDelay();

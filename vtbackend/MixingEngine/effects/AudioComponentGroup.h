@@ -43,6 +43,7 @@ public:
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     std::int64_t GetInitialDelay() const override;
+    std::int64_t GetUnfrozenDelay() const;  ///< the same, whether or not it is frozen
     bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;

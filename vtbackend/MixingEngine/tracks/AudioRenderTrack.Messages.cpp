@@ -79,11 +79,7 @@ public:
     }
 
     Result ExecuteOnRealtimeThread() override {
-        for (const RunningComponent<>& component : mJoined) {
-            const bool wasFrozen = component->GetFreeze();
-            ApplyFreeze(Track().mFreezeRender, *component);
-            mFreezeChanged |= component->GetFreeze() != wasFrozen;
-        }
+        for (const RunningComponent<>& component : mJoined) ApplyFreeze(Track().mFreezeRender, *component);
         InstallChain();
         for (const auto& line : mDelayLines) line->Run();
         const float gain = Track().GetOutputGain(Track().Render_GetRun(), Track().mMonitoringModeRender,
@@ -100,7 +96,6 @@ public:
                 if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
         }
         mWidenMore->ExecuteOnControlThread();
-        if (mFreezeChanged) Track().CheckLatency();
         return kFinished;
     }
 
@@ -161,7 +156,6 @@ private:
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
     std::vector<RunningComponent<>> mJoined;  // of the added ones, those that this graph runs
-    bool mFreezeChanged = false;
     const boost::intrusive_ptr<RealtimeMultiMessage> mWidenMore{new RealtimeMultiMessage};
 };
 
@@ -276,17 +270,16 @@ public:
     SetTrackFreezeMessage(Ptr inTrack, Freeze inFreeze) : MessageBase(std::move(inTrack)), mFreeze(inFreeze) {}
 
     Result ExecuteOnPost() override {
-        Track().mFreeze = mFreeze;
+        {
+            const auto lock = LockControlSide();
+            Track().mFreeze = mFreeze;
+        }
         for (const AudioComponent::Ptr& component : Track().GetComponents())
             if (!component->GetPlacement().IsBusyElsewhere(Track().mContext.get())) Track().PrepareFreeze(*component);
         return kGoOn;
     }
     Result ExecuteOnRealtimeThread() override {
         Track().SetTrackFreeze(mFreeze);
-        return kGoOn;
-    }
-    Result ExecuteOnControlThread() override {
-        Track().CheckLatency();
         return kFinished;
     }
 

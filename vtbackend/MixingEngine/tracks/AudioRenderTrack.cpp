@@ -216,19 +216,19 @@ void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
     if (group && !mFreeze.isFrozen) group->StartRestingMembers();
 }
 
-void AudioRenderTrack::CheckLatency() {
-    std::unique_lock lock(mControlLock);
-    const bool isOutdated = CalculateProcessDelay() != mProcessDelay;
-    lock.unlock();
-    if (isOutdated) SendLatencyChanged();
-}
-
 // ---- Latency
 
+// The render side freezes and unfreezes effects in the cycle that brings the delays, so they don't know it yet.
 std::int64_t AudioRenderTrack::SumChain(std::int64_t (AudioComponent::*inDelay)() const) const {
     const std::lock_guard lock(mControlLock);
     std::int64_t sum = 0;
-    for (const AudioComponent::Ptr& component : mComponents) sum += (component.get()->*inDelay)();
+    for (const AudioComponent::Ptr& component : mComponents) {
+        const auto* const group = dynamic_cast<const AudioComponentGroup*>(component.get());
+        if (!group)
+            sum += (component.get()->*inDelay)();
+        else if (!mFreeze.isFrozen)
+            sum += group->GetUnfrozenDelay();
+    }
     return sum;
 }
 
@@ -452,10 +452,11 @@ void AudioRenderTrack::ResetMeter(float inSpeed) {
     mMeterRender->SetSpeed(inSpeed);
 }
 
+// Playback may have stopped since this was posted.
 void AudioRenderTrack::SetTrackFreeze(Freeze inFreeze) {
     mFreezeRender = inFreeze;
     for (const Stage& stage : mChain.Get()->stages)
-        if (stage.running) ApplyFreeze(inFreeze, *stage.component);
+        if (!stage.component->GetPlacement().IsBusyElsewhere(mContext.get())) ApplyFreeze(inFreeze, *stage.component);
 }
 
 void AudioRenderTrack::ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent) {

@@ -225,9 +225,6 @@ private:
     /// Before the render side freezes or unfreezes a component. One at rest follows at once, for it may start before
     /// the message arrives. A group that was started frozen has left its members at rest.
     void PrepareFreeze(AudioComponent& ioComponent) const;
-    /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
-    /// not know yet.
-    void CheckLatency();
     /// The gain that the outputs have at a position, apart from the ramps to it. Either side.
     float GetOutputGain(const RenderRun& inRun, InputMonitoringMode inMode, std::int64_t inPosition) const;
 

@@ -518,6 +518,19 @@ TEST_F(RenderTrack, ATrackThatIsUnfrozenJustBeforeItStartsPlaysItsEffects) {
     EXPECT_EQ(Render({track}, kOnes)[0][0], 0.5f);
 }
 
+TEST_F(RenderTrack, ATrackIsFrozenOrNotAlsoWhenItStopsBeforeTheNextBlock) {
+    const TrackPtr track = MakeTrack(2);
+    const AudioComponentGroup::Ptr rack = MakeRack(new AudioFilterComponent(MakeFormat(2)), 0);
+    Add(*track, {rack, MakeOutput(2, 2, nullptr)});
+    for (const bool isFrozen : {true, false}) {
+        Start({track});
+        queue->Post(track->CreateSetTrackFreezeMessage(isFrozen, false));
+        track->Reset();
+        Pump();
+        EXPECT_EQ(rack->GetFreeze(), isFrozen);
+    }
+}
+
 TEST_F(RenderTrack, ARackThatWasAwayWhileItsTrackWasUnfrozenPlaysItsEffects) {
     for (const bool hasLeft : {true, false}) {  // or is on its way
         const TrackPtr track = MakeTrack(2);
@@ -545,8 +558,6 @@ TEST_F(RenderTrack, AFrozenTrackKeepsMuteOutputAndFader) {
     const AudioFaderComponent::Ptr fader(new AudioFaderComponent(MakeFormat(2)));
     const AudioMuteComponent::Ptr mute(new AudioMuteComponent(MakeFormat(2)));
     const auto output = MakeOutput(2, 2, nullptr);
-    int latencyChanges = 0;
-    track->ConnectLatencyChanged([&] { ++latencyChanges; });
 
     queue->Post(track->CreateSetTrackFreezeMessage(true, true));
     Add(*track, {rack, fader, mute, output});
@@ -557,17 +568,15 @@ TEST_F(RenderTrack, AFrozenTrackKeepsMuteOutputAndFader) {
     queue->Post(CreateDelayMessage({track}));
     EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
 
-    latencyChanges = 0;
     queue->Post(track->CreateSetTrackFreezeMessage(false, false));
     EXPECT_TRUE(effect->IsBusy());
-    Pump();
-    EXPECT_EQ(latencyChanges, 1) << "the rack takes its time again";
+    EXPECT_EQ(track->CalculateTotalDelay(), 64) << "known before the render side follows";
     Render({track}, kOnes);
     EXPECT_NEAR(Render({track}, kOnes)[0][0], 0.5f, 1e-5f);
     queue->Post(track->CreateSetTrackFreezeMessage(true, false));
+    EXPECT_EQ(track->CalculateTotalDelay(), 0);
     Pump();
     EXPECT_TRUE(fader->GetFreeze());
-    EXPECT_EQ(latencyChanges, 1) << "no pass has counted the rack meanwhile";
 }
 
 // ---- On two threads
