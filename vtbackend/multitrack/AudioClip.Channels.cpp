@@ -48,6 +48,7 @@ void AudioClip::UpdateForAudioFormat(const AudioFormat& inFormat) {
     }
     mComponentFormat = inFormat;
     FitComponent(mVolumeComponent, inFormat, replace);
+    if (mVolumeComponent) mVolumeComponent->SetPreRenderDirtyState(GetPreRenderDirtyState());
     FitComponent(mMuteComponent, inFormat, replace);
     FitFade(mFadeIn.component, inFormat, replace);
     FitFade(mFadeOut.component, inFormat, replace);

@@ -36,6 +36,7 @@ boost::intrusive_ptr<AudioFaderComponent> AudioClip::GetVolumeComponent() const 
     if (!mVolumeComponent && mComponentFormat) {
         mVolumeComponent = new AudioFaderComponent(*mComponentFormat);
         mVolumeComponent->SetAutomationModeOnAllParameters(mAutomationMode);
+        mVolumeComponent->SetPreRenderDirtyState(GetPreRenderDirtyState());
     }
     return mVolumeComponent;
 }

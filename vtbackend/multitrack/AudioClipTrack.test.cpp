@@ -5,6 +5,7 @@
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 
 #include <gmock/gmock.h>
@@ -52,6 +53,7 @@ TEST(ClipTrack, KnowsThatItsRenderedAudioIsOldWhenAClipChanges) {
     };
     EXPECT_TRUE(makesOld([&] { track->AddClip(clip); }));
     EXPECT_TRUE(makesOld([&] { clip->SetLooped(true); }));
+    EXPECT_TRUE(makesOld([&] { clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, 0.5f); }));
     EXPECT_FALSE(makesOld([&] { clip->SetName(u"New"); }));
     EXPECT_TRUE(makesOld([&] { track->MoveClip(clip, 50); }));
     EXPECT_TRUE(makesOld([&] { document->RemoveAudio(0, 10, false); }));

@@ -36,6 +36,7 @@ bool ReadsAutomation(AutomationMode inMode) {
 
 AudioTrack::AudioTrack(const AudioFormat& inFormat)
     : mPreRenderDirtyState(new DirtyState),
+      mFaderDirtyState(new DirtyState),
       mFormat(inFormat),
       mInvert(new AudioInvertComponent(inFormat)),
       mFader(new AudioFaderComponent(inFormat)),
@@ -48,6 +49,11 @@ AudioTrack::AudioTrack(const AudioFormat& inFormat)
     mSends.reserve(kSendCount);
     for (std::uint32_t i = 0; i < kSendCount; ++i) mSends.push_back({new AudioSendComponent(inFormat, i)});
     SetRack(new AudioFilterComponentRack(inFormat));
+    // Pre-rendered audio ends behind the effects: a fader that comes after them is not in it.
+    mFaderDirtyConnection = mFaderDirtyState->ConnectChanged([this](bool) {
+        if (!GetPreFader()) SetPreRenderDirty(true);
+    });
+    mFader->SetPreRenderDirtyState(mFaderDirtyState);
     SetAutomationMode(mAutomationMode, true);
     SetHeight(kAudioTrackHeight);
 }
@@ -137,11 +143,8 @@ float AudioTrack::GetFaderGain() const {
     return mFader ? mFader->GetParam(AudioFaderComponent::kVolume) : 0.0f;
 }
 
-// Pre-rendered audio ends behind the effects: a fader that comes after them is not in it.
 void AudioTrack::SetFaderGain(float inGain) {
-    if (!mFader) return;
-    mFader->SetParam(AudioFaderComponent::kVolume, inGain);
-    if (!GetPreFader()) SetPreRenderDirty(true);
+    if (mFader) mFader->SetParam(AudioFaderComponent::kVolume, inGain);
 }
 
 bool AudioTrack::GetSumToMono() const {
@@ -237,6 +240,7 @@ boost::intrusive_ptr<AudioFilterComponentRack> AudioTrack::GetAudioFilterCompone
 
 void AudioTrack::SetFaderComp(const boost::intrusive_ptr<AudioFaderComponent>& inFader) {
     mFader = inFader;
+    mFader->SetPreRenderDirtyState(mFaderDirtyState);
     mFader->SetAutomationModeOnAllParameters(mAutomationMode);
 }
 
@@ -333,6 +337,7 @@ void AudioTrack::SetPreRenderDirty(bool inDirty) {
 
 void AudioTrack::SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack) {
     mRack = inRack;
+    mEQ->SetPreRenderDirtyState(mRack->GetPreRenderDirtyState());
     mRackDirtyConnection = mRack->GetPreRenderDirtyState()->ConnectChanged([this](bool inDirty) {
         if (inDirty) SetPreRenderDirty(true);
     });

@@ -181,7 +181,7 @@ private:
     void CopySend(std::int32_t inIndex, const AudioTrack& inSource);
     void CopyComponents(const AudioTrack& inSource);
 
-    const boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
+    const boost::intrusive_ptr<DirtyState> mPreRenderDirtyState, mFaderDirtyState;
     NumberSignal mInputAssigned;
     OutputComponentSignal mOutputComponentChanged;
     NumberSignal mOutputAssigned;
@@ -214,7 +214,7 @@ private:
     AutomationMode mAutomationMode = kAutomationMode_Read;
     EditParameters mEditParameters;
     std::int32_t mSelectedSend = 0;
-    boost::signals2::scoped_connection mRackDirtyConnection;
+    boost::signals2::scoped_connection mRackDirtyConnection, mFaderDirtyConnection;
 };
 
 }  // namespace vtb

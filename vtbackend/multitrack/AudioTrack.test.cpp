@@ -4,6 +4,7 @@
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioInvertComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
@@ -148,6 +149,12 @@ TEST(AudioTrack, KnowsWhatIsInItsRenderedAudio) {
     rack->SetPreFader(false);
     EXPECT_TRUE(makesOld([&] { track->SetFaderGain(0.25f); }));
     EXPECT_TRUE(makesOld([&] { rack->SetEffectGroupInputGain(0.5f, true); }));
+    const AudioComponent::Ptr effect = rack->GetSlotVtComp(0);
+    EXPECT_TRUE(makesOld([&] { effect->SetParam(0, 0.5f); }));
+    for (const AudioComponent::Ptr& component : {effect, AudioComponent::Ptr(track->GetFaderComp())})
+        EXPECT_TRUE(makesOld([&] {
+            component->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.3f, false, true);
+        }));
     EXPECT_TRUE(makesOld([&] { track->SetPhaseInvert(true); }));
     EXPECT_FALSE(makesOld([&] { track->SetPhaseInvert(true); }));
     EXPECT_FALSE(makesOld([&] { track->SetAutomationMode(kAutomationMode_Latch); }));

@@ -194,6 +194,7 @@ boost::intrusive_ptr<RenderParameters> AudioComponent::CreateRenderParameters() 
 void AudioComponent::OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
     PostInOrder([&] { return mRenderParameters.GetLatest()->CreateUpdateMessage(inIndex, inDefaultValueOnly); });
     if (!inDefaultValueOnly) OnKeyframesChanged(inIndex);
+    if (mPreRenderDirtyState) mPreRenderDirtyState->Set(true);
 }
 
 void AudioComponent::OnAutomationModeChanged() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/core/DirtyState.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vtc/Keyframes.h"
@@ -21,6 +22,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace vtb {
@@ -131,6 +133,8 @@ public:
     const ParameterRenderData& Render_GetParameterRenderData(std::uint32_t inIndex) const;  ///< index below the count
 
     // Keyframes and listeners
+    /// Marked with each change of a value or of automation: what was rendered of the component before is old then.
+    void SetPreRenderDirtyState(boost::intrusive_ptr<DirtyState> inState) { mPreRenderDirtyState = std::move(inState); }
     virtual void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
     bool HasAutomatedParameters() const;
     void GetKeyframes(KeyframeContainerMap& outKeyframes, bool inAutomatableOnly) const;
@@ -265,7 +269,8 @@ private:
     boost::intrusive_ptr<RenderingContext> mRenderingContext;
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
 
-    std::unique_ptr<ParameterListeners> mListeners;  ///< null until somebody listens
+    boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;  ///< null: nobody renders it ahead
+    std::unique_ptr<ParameterListeners> mListeners;         ///< null until somebody listens
 };
 
 }  // namespace vtb

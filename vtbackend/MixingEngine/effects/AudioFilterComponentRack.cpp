@@ -255,6 +255,7 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
         if (!info.component) continue;
         // It may be new, or come from another rack, or from the time before a change.
         info.component->SetAudioFormat(mFormat);
+        info.component->SetPreRenderDirtyState(mPreRenderDirtyState);
         if (std::find(before.begin(), before.end(), info.component) == before.end())
             info.component->SetAutomationModeOnAllParameters(mAutomationMode);
         const FilterPtr effect = info.component->GetAudioFilter();
