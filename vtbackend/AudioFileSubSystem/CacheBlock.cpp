@@ -58,11 +58,9 @@ void CacheBlock::ZeroAllBut(std::uint32_t inOffset, std::uint32_t inCount) {
 }
 
 void CacheBlock::EndFilling(Content inContent) {
-    {
-        const std::lock_guard lock(mFillMutex);
-        mContent = inContent;
-    }
-    mFilled.notify_all();  // who waits would run into the lock
+    const std::lock_guard lock(mFillMutex);
+    mContent = inContent;
+    mFilled.notify_all();
 }
 
 bool CacheBlock::WaitUntilFilled() const {

@@ -167,10 +167,8 @@ Result Drive::Ask(Lane inLane, Result inOtherwise, Function inFunction) {
             : function(std::move(inFunction)), result(std::move(inOtherwise)), answer(std::move(inAnswer)) {}
         ~Question() {
             function.reset();
-            {
-                const std::lock_guard lock(answer->mutex);
-                answer->result = std::move(result);
-            }
+            const std::lock_guard lock(answer->mutex);
+            answer->result = std::move(result);
             answer->told.notify_all();
         }
         std::optional<Function> function;

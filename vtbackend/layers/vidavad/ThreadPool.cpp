@@ -26,12 +26,12 @@ public:
     /// Throws when not even a first thread can be started; the function is dropped then.
     void Post(Function& ioFunction, std::uint32_t inDelay) {
         WorkQueue::Works dropped;
-        std::unique_lock lock(mLock);
+        const std::lock_guard lock(mLock);
         if (mClosed) return;
         const Clock::Nanoseconds front = mQueue.NextDue();
         mQueue.Push(ioFunction, inDelay);
         try {
-            if (mQueue.NextDue() < front) Attend(lock);
+            if (mQueue.NextDue() < front) Attend();
         } catch (...) {
             dropped = mQueue.TakeAll();  // only this one: without a thread the queue was empty
             throw;
@@ -76,12 +76,12 @@ private:
         mDrained.notify_all();
     }
 
-    /// Ends with the lock given back: a thread that is woken would only run into it.
-    void Attend(std::unique_lock<std::mutex>& ioLock) {
-        const bool isWanted = !mQueue.IsEmpty(), hasIdle = mIdle > 0;
-        if (isWanted && !hasIdle && mThreads.size() < mThreadCount) StartThread();
-        ioLock.unlock();
-        if (isWanted && hasIdle) mWork.notify_one();
+    void Attend() {
+        if (mQueue.IsEmpty()) return;
+        if (mIdle > 0)
+            mWork.notify_one();
+        else if (mThreads.size() < mThreadCount)
+            StartThread();
     }
 
     void StartThread() {
@@ -100,7 +100,8 @@ private:
         while (WaitForWork(lock)) {
             Function function = mQueue.TakeNext().function;
             ++mRunning;
-            Attend(lock);
+            Attend();
+            lock.unlock();
             Run::Call(std::move(function), this);
             lock.lock();
             if (--mRunning == 0) mDrained.notify_all();
