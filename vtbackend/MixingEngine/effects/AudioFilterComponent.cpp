@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/WeakLink.h"
+#include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -24,13 +25,6 @@ using SilentChannels = AudioFilter::SilentChannels;
 using lumaudiofilters::MultiChannelAudioFilterBase;
 using vidavad::threads::Step;
 namespace kernels = vuridevideraz::utility;
-
-namespace {
-
-/// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
-constexpr float kLoudestSound = 1e6f;
-
-}  // namespace
 
 /// Made ahead, and sent off by the render side.
 class AudioFilterComponent::TellSilencedMessage : public zedevirav::RealtimeMessage {
@@ -84,6 +78,19 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
         silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(blockSize), 0.0f);
     }
 
+    /// Asks the effect for something on the render side. False when it throws while the rest plays, which must go on;
+    /// an operation fails.
+    template <class Call>
+    bool Try(const Call& inCall) const {
+        try {
+            inCall();
+            return true;
+        } catch (...) {
+            if (!context || !context->IsPlaying()) throw;
+            return false;
+        }
+    }
+
     const FilterPtr filter;
     zodedezezuriz::AudioFormat format;
     bool isRefused = false;  // by the effect, or by the graph that runs it
@@ -111,11 +118,11 @@ struct AudioFilterComponent::Slice {
     SilentChannels RunFilter() const {
         SilentChannels silent;
         host.rests = false;
-        host.filter->SetCurrentOffset(position);
-        try {
+        const bool isDone = host.Try([&] {
+            host.filter->SetCurrentOffset(position);
             host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
-        } catch (...) {  // it must not silence all that plays; an operation fails
-            if (!host.context || !host.context->IsPlaying()) throw;
+        });
+        if (!isDone) {
             silent.reset();
             for (std::size_t c = 0; c < channelCount; ++c) *out[c] = std::numeric_limits<float>::quiet_NaN();
         }
@@ -125,10 +132,10 @@ struct AudioFilterComponent::Slice {
     SilentChannels FindDamaged(const SilentChannels& inSilent) const {
         SilentChannels damaged;
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], kLoudestSound))
+            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], dsp::kLoudestSound))
                 damaged.set(c);
         if (damaged.none()) return damaged;
-        host.filter->ForgetPast();  // or one bad sample would ring in it for ever
+        host.Try([&] { host.filter->ForgetPast(); });  // or one bad sample would ring in it for ever
         if (host.context) host.context->SetHasSilencedEffect(true);
         if (host.context && host.tellSilenced) host.context->GetMessageQueue()->Enqueue(std::move(host.tellSilenced));
         return damaged;
@@ -492,14 +499,17 @@ void AudioFilterComponent::Stop() {
 
 bool AudioFilterComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
     const bool result = AudioComponent::SetOffset(inPosition, inSequencePosition);
-    if (const Host* host = mHost.Get()) PushParameters(*host->filter, inPosition);
+    if (const Host* host = mHost.Get()) PushParameters(*host, inPosition);
     return result;
 }
 
-void AudioFilterComponent::PushParameters(AudioFilter& ioFilter, std::int64_t inPosition) const {
-    const auto push = [&ioFilter](std::uint32_t inIndex, float inValue) {
-        if (inIndex < ioFilter.GetParameterCount() && !(ioFilter.GetParameter(inIndex) == inValue))
-            ioFilter.SetParameter(inIndex, inValue);
+void AudioFilterComponent::PushParameters(const Host& inHost, std::int64_t inPosition) const {
+    const auto push = [&](std::uint32_t inIndex, float inValue) {
+        AudioFilter& filter = *inHost.filter;
+        inHost.Try([&] {
+            if (inIndex < filter.GetParameterCount() && !(filter.GetParameter(inIndex) == inValue))
+                filter.SetParameter(inIndex, inValue);
+        });
     };
     if (const auto* indexes = GetReadAutomationIndexes())
         for (const std::uint32_t index : *indexes) push(index, Render_GetParameterValueAt(index, inPosition));
@@ -548,7 +558,7 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
 
 void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, AudioBuffer& inBuffer,
                                         AudioBuffer& outBuffer, std::int64_t inCount, std::int64_t inSequencePosition) {
-    if (IsAutomationRendering()) PushParameters(*ioHost.filter, inPosition);
+    if (IsAutomationRendering()) PushParameters(ioHost, inPosition);
     float** const in = inBuffer.GetBufferPtr();
     const Slice slice = {ioHost,
                          inBuffer,
@@ -577,7 +587,7 @@ void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, A
 bool AudioFilterComponent::Rest() {
     Host* host = mHost.Get();
     if (!host || host->isRefused) return true;  // the effect is somebody else's, or about to begin another run
-    if (!host->rests) host->rests = host->filter->ForgetPast();
+    if (!host->rests) host->Try([&] { host->rests = host->filter->ForgetPast(); });
     return host->rests;
 }
 

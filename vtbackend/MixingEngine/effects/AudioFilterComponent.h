@@ -119,7 +119,7 @@ private:
     void OnEditingStateChanged(int inIndex, bool inEditing);
 
     // Render side
-    void PushParameters(lumaudiofilterhost::AudioFilter& ioFilter, std::int64_t inPosition) const;
+    void PushParameters(const Host& inHost, std::int64_t inPosition) const;
     void ProcessSlice(Host& ioHost, std::int64_t inPosition, AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                       std::int64_t inCount, std::int64_t inSequencePosition);
     /// The inputs of the effect: those of the component, followed by the side chain when there is one.

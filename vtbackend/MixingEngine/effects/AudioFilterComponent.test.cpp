@@ -340,6 +340,54 @@ TEST_F(RunningFilter, OneThatThrowsFailsAnOperationButIsOnlySilentWhileTheRestPl
     EXPECT_EQ(Render(), 256.0f);
 }
 
+/// Throws in one of the calls around its blocks.
+class Faulty : public TestFilter {
+public:
+    enum Call { kNone, kSetCurrentOffset, kSetParameter, kForgetPast };
+    void SetCurrentOffset(std::int64_t) override { Enter(kSetCurrentOffset); }
+    void SetParameter(std::uint32_t inIndex, float inValue) override {
+        Enter(kSetParameter);
+        TestFilter::SetParameter(inIndex, inValue);
+    }
+    bool ForgetPast() override {
+        Enter(kForgetPast);
+        return TestFilter::ForgetPast();
+    }
+    Call fault = kNone;
+
+private:
+    void Enter(Call inCall) const {
+        if (inCall == fault) throw std::runtime_error("a faulty effect");
+    }
+};
+
+TEST_F(RunningFilter, OneThatThrowsAroundItsBlocksStopsNothingElseThatPlays) {
+    const boost::intrusive_ptr<Faulty> filter(new Faulty);
+    mComponent->SetVtComponent(filter);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    Start();
+    filter->SetParameter(0, 0.25f);
+    const struct {
+        Faulty::Call fault;
+        bool isBypassed;
+        float expected;
+    } cases[] = {{Faulty::kSetParameter, false, 0.25f},  // as it was
+                 {Faulty::kSetCurrentOffset, false, 0.0f},
+                 {Faulty::kForgetPast, true, 1.0f}};
+    for (const auto& c : cases) {
+        filter->fault = c.fault;
+        mComponent->SetBypass(c.isBypassed);
+        std::fill_n(mIn.GetBufferPtr()[0], kBlock, 1.0f);
+        mIn.SetDataSize(kBlock);
+        mContext->SetIsPlaying(false);
+        EXPECT_THROW(mComponent->Process(0, &mIn, &mOut, kBlock, 0), std::runtime_error) << c.fault;
+        mContext->SetIsPlaying(true);
+        mComponent->Process(0, &mIn, &mOut, kBlock, 0);
+        EXPECT_EQ(mOut.GetBufferPtr()[0][kBlock - 1], c.expected) << c.fault;
+    }
+}
+
 TEST_F(RunningFilter, StaysWithItsEffectWhenAnotherRefusesToStart) {
     const TestFilter::Ptr filter(new TestFilter), refusing(new TestFilter);
     refusing->onResume = [] { throw std::runtime_error("No licence"); };
