@@ -301,7 +301,6 @@ void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const Com
     if (RackOwner* const owner = mOwner) owner->OnRackComponentsChanged();
     mAudioComponentsChanged(GetGroupOrNull(), mGroup, inLatencyChange);
     UpdateGroupControlBypass();
-    if (mGroup->GetMetersBypass() != mSlots.empty()) mGroup->SetMetersBypass(mSlots.empty());
     mPreRenderDirtyState->Set(true);
     for (const AudioComponent::Ptr& component : inRemoved) {
         const bool isBack = !component->GetPlacement().IsIn(nullptr);
@@ -311,7 +310,8 @@ void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const Com
 }
 
 void AudioFilterComponentRack::UpdateGroupControlBypass() {
-    if (mGroup->GetGroupControlBypass() != mSlots.empty()) mGroup->SetGroupControlBypass(mSlots.empty());
+    mGroup->SetGroupControlBypass(mSlots.empty());
+    mGroup->SetMetersBypass(mSlots.empty());
 }
 
 /// One that nobody could wake stays awake.

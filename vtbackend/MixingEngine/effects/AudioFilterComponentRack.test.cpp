@@ -92,6 +92,21 @@ TEST_F(EffectsRack, AListenerMayFillTheSlotThatIsBeingEmptied) {
     EXPECT_FALSE(mRack->GetBypass());
 }
 
+TEST_F(EffectsRack, ShowsLevelsAlsoWhenItWasFilledBeforeTheFirstPlayback) {
+    Fill({3});
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcessBypass(true);
+    group->SetProcSize(kBlock);
+    mRack->ReferenceMeters();
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    test::TestBlock in(kStereo, kBlock, 0.5f), out(kStereo, kBlock);
+    group->Process(0, &in, &out, kBlock, 0);
+    float levels[2] = {};
+    mRack->GetEffectGroupInputMeterValues(0, levels, 2);
+    EXPECT_EQ(levels[0], 0.5f);
+    group->Stop();
+}
+
 using EffectsRackThreads = EffectsRack;
 
 /// An effect's window or its maker's own threads may still have something to say when it is gone.
