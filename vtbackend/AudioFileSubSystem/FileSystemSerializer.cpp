@@ -396,8 +396,8 @@ bool FileSystemSerializer::WriteList(List& ioList) {
     const std::lock_guard write(mWriteMutex);
     std::unique_lock lists = LockLists();
     if (!ioList.writer) return false;
-    ioList.isOwed = false;
     RecoveryFileWriter copy = *ioList.writer;
+    ioList.isOwed = false;
     lists.unlock();
     if (copy.WriteRecoveryDataToFile()) return true;
     ioList.isOwed = true;

@@ -3,6 +3,7 @@
 #include "support/AudioStore.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
+#include "support/NoMemory.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
@@ -123,6 +124,32 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     test::FlushRecoveryFiles(clock);
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), count + 1);
     EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
+}
+
+/// The block table tells of audio in files that only the list names.
+TEST(FileSystemSerializer, AListThatFoundNoMemoryIsStillWrittenBeforeTheTable) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    const std::u16string path = folder.Path().u16string();
+    serializer.Initialize(path);
+    bool wasRefused = true;
+    for (std::int32_t blocks = 0; wasRefused; ++blocks) {
+        SCOPED_TRACE(blocks);
+        serializer.GetFileListRecoveryData()->SetValue("File", blocks);
+        serializer.WriteFileListRecoverySoon();
+        {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            serializer.FlushBlockList();
+            wasRefused = here.HasRefused();
+        }
+        ASSERT_TRUE(serializer.FlushBlockList());
+        std::int32_t written = -1;
+        const RecoveryFileReader reader{File(MakePath(path, u"FileRecovery.xml"))};
+        const PropList* const list = reader.GetRecoveryPropList();
+        ASSERT_TRUE(list && list->GetValue("File", written));
+        ASSERT_EQ(written, blocks);
+    }
 }
 
 TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {

@@ -6,6 +6,8 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <exception>
+
 namespace vtb::afs {
 
 using vidavad::filesupport::File;
@@ -52,7 +54,7 @@ bool RecoveryFileWriter::WriteRecoveryDataToFile() {
         vidavad::proplist::utils::SavePropList(save.GetTempFile(), mRoot);
         save.Commit();
         return true;
-    } catch (const vidavad::filesupport::file_exception&) {
+    } catch (const std::exception&) {  // a long list may find no memory
         return false;
     }
 }
