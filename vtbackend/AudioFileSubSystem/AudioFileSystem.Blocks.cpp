@@ -164,8 +164,9 @@ BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives in
     const bool mayUseSecond = mFirstSecondDriveSlot >= 0 && (inFlags & kSource_MayUseSecondDrive) != 0;
     const bool mayUseFirst = (inFlags & kSource_MayUseFirstDrive) != 0 || !mayUseSecond;
     const auto isMeant = [&](std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex) {
+        const TempDrive& drive = mTempDrives[inDrive - 1];
         return inDrives == Drives::kAll ||
-               (mTempDrives[inDrive - 1].isThere && !Drive::OfTempFolder(inDrive)->IsSilent(Drive::kWriting));
+               (drive.isThere && !drive.hasRefused && !Drive::OfTempFolder(inDrive)->IsSilent(Drive::kWriting));
     };
     if (const BlockIndex block = mayUseFirst && isMeant(kFirstDrive) ? TakeValidBlock(kFirstDrive) : kNoBlock)
         return block;
@@ -213,14 +214,14 @@ bool AudioFileSystem::LeaveTempDrive(SourceIndex inSource) {
     const BlockListLock lock(mBlockListMutex);
     TempDrive& refusing = mTempDrives[drive - 1];
     const auto isOther = [&](const TempDrive& inDrive) {
-        return &inDrive != &refusing && !inDrive.directory.empty() && inDrive.isThere;
+        return &inDrive != &refusing && !inDrive.directory.empty() && inDrive.isThere && !inDrive.hasRefused;
     };
     if (std::ranges::any_of(mTempDrives, isOther)) {
         constexpr std::uint32_t kRefusalInMilliseconds = 1000;
-        refusing.isThere = false;
+        refusing.hasRefused = true;
         refusing.measuredAt = Clock::After(kRefusalInMilliseconds);  // what anybody measures before doesn't count
     }
-    return !refusing.isThere;
+    return refusing.hasRefused || !refusing.isThere;
 }
 
 /// A record that keeps a position on this drive.

@@ -43,7 +43,7 @@ Volume GetVolume(const UTF16String& inFolder) {
 /// The drive as it is now.
 TempDrive Measure(TempDrive inDrive) {
     inDrive.measuredAt = vidavad::threads::Clock::Now();  // first: what changes meanwhile is younger
-    inDrive.isAsked = false;
+    inDrive.isAsked = inDrive.hasRefused = false;
     const Volume volume = GetVolume(inDrive.rootPath);
     const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
     inDrive.freeSpace = std::max<std::int64_t>(static_cast<std::int64_t>(volume.free) - untouched, 0);

@@ -52,7 +52,8 @@ struct TempDrive {
     vidavad::UTF16String directory;
     std::uint32_t keepFreeInK = 0;
     std::int64_t freeSpace = 0;  // bytes, as last measured
-    bool isThere = true;         // the directory, at that time, and it took what was written since
+    bool isThere = true;         // the directory, at that time
+    bool hasRefused = false;     // what was written since, and another drive comes first
     bool hasLongFiles = false;   // of 4 GiB and more
     vidavad::threads::Clock::Nanoseconds measuredAt = 0;
     bool isAsked = false;  // how it is now, and has not answered yet

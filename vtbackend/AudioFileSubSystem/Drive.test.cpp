@@ -56,6 +56,21 @@ protected:
         return file ? CountRight(file) : -1;
     }
 
+    /// It came back after a crash, and has closed.
+    void LeaveSongOnDrive(const std::u16string& inSecondFolder, vidavad::proplist::PropList& outStored) {
+        FilePtr song;
+        for (const bool isRecovered : {false, true}) {
+            AudioFileSystem::Terminate();
+            AudioFileSystem::Initialize();
+            ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mDrive.GetFolder().u16string(), inSecondFolder, {},
+                                                       mStore.RecoveryDir(), isRecovered));
+            song = isRecovered ? AudioFileSystem::AudioFileCreateFromSerialized(outStored) : Create();
+            ASSERT_TRUE(song && (isRecovered || Write(song)));
+            song->SerializeOut(outStored);
+            if (!isRecovered) AudioFileSystem::LeaveAudioToNextRun();
+        }
+    }
+
     void EndWhileItIsChanged(const FilePtr& inFile, const Drive::Ptr& inDrive) {
         mDrive.Sleep();
         std::thread operation([&] { Write(inFile, 100, 10); });
@@ -260,29 +275,30 @@ TEST_F(DriveThreads, ThatSleepKeepNobodyFromOpeningADocumentOfAnother) {
     EXPECT_TRUE(song && CountRight(song) == kFrames);
 }
 
-/// A document that came back after a crash has closed, and another one shares its audio.
 TEST_F(DriveThreads, ThatAreAwayForAMomentKeepWhatOthersMayAskFor) {
-    const std::u16string folder = mDrive.GetFolder().u16string();
-    test::TestVolume volume(folder);
+    test::TestVolume volume(mDrive.GetFolder().u16string());
     vidavad::proplist::PropList stored;
-    FilePtr song;
-    for (const bool isRecovered : {false, true}) {
-        AudioFileSystem::Terminate();
-        AudioFileSystem::Initialize();
-        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(folder, {}, {}, mStore.RecoveryDir(), isRecovered));
-        song = isRecovered ? AudioFileSystem::AudioFileCreateFromSerialized(stored) : Create();
-        ASSERT_TRUE(song && (isRecovered || Write(song)));
-        song->SerializeOut(stored);
-        if (!isRecovered) AudioFileSystem::LeaveAudioToNextRun();
-    }
-    song.reset();
+    LeaveSongOnDrive({}, stored);
     mDrive.PullOut();
     volume.SetMissing(true);
     EXPECT_FALSE(Write(Create()));
     mDrive.PlugIn();
     volume.SetMissing(false);
-    song = AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    const FilePtr song = AudioFileSystem::AudioFileCreateFromSerialized(stored);
     EXPECT_TRUE(song && CountRight(song) == kFrames);
+}
+
+TEST_F(DriveThreads, ThatAreFullTakeWhatReplacesAudioThatNobodyNeeds) {
+    test::TestVolume volume(mDrive.GetFolder().u16string());
+    vidavad::proplist::PropList stored;
+    LeaveSongOnDrive(mStore.TempDir(), stored);
+    const FilePtr take = Create();
+    mDrive.SetFull(true);
+    ASSERT_TRUE(Write(take, 0, 10'000));
+    volume.SetFree(0);
+    mStore.SetFree(0);
+    EXPECT_TRUE(take->FlushWrittenDataToDisk());
+    EXPECT_EQ(CountRight(take, 10'000), 10'000);
 }
 
 /// A killed run may have left its recovery files on a share that is never there again.
