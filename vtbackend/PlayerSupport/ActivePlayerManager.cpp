@@ -20,10 +20,10 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
     if (inPlayer && inPlayer == old) return;
     mPreChanged(old, inPlayer);
     AudioDeviceRenderer& device = AudioDeviceRenderer::Instance();
-    // Whoever hears of the end may choose another one, which ends too; but not for ever.
+    // Whoever hears of the end may choose another one, which ends too, unless it is this one; but not for ever.
     constexpr int kMostChoices = 8;
     PlayerPtr active = GetActivePlayer();
-    for (int i = 0; active && i < kMostChoices; ++i, active = GetActivePlayer()) {
+    for (int i = 0; active && active != inPlayer && i < kMostChoices; ++i, active = GetActivePlayer()) {
         active->StopSynchronous(true, true);
         active->Deactivate();
         if (active == GetActivePlayer()) device.ConnectToPlayer({});

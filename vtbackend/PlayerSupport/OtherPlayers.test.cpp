@@ -334,6 +334,22 @@ TEST_F(OtherPlayersThreads, WhoeverHearsThatAPlayerEndsMayChooseAnother) {
     EXPECT_TRUE(meanwhile->IsStopped()) << "nobody hears it";
 }
 
+/// As a playlist does, also when somebody skips to the next song.
+TEST_F(OtherPlayersThreads, WhoeverHearsThatAPlayerEndsMayStartTheNextOneHimself) {
+    const auto next = NewPlayerFactory::Create(test::MakeDocument({Samples(5000, 0.5f)}));
+    Connect(NewPlayerFactory::Create(document));
+    player->Play();
+    Run(500);
+    const boost::signals2::scoped_connection stopped =
+        player->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) {
+            ActivePlayerManager::Get().SetActivePlayer(next);
+            next->Play();
+        });
+    Connect(next);
+    Run(500);  // in which the sound before fades out
+    EXPECT_EQ(Run(500)[0], Samples(500, 0.5f));
+}
+
 /// As two decks do, of which one goes on when the other ends.
 TEST_F(OtherPlayersThreads, TheLastPlayerEndsThoughEachHasAnotherFollowIt) {
     const std::shared_ptr<zedevirav::Player> decks[] = {NewPlayerFactory::Create(document),
