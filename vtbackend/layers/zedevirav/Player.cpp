@@ -76,10 +76,12 @@ bool Player::IsStartPending() const {
     return mTransport->IsStartPending() && !IsScrubbing();
 }
 bool Player::IsRecording() const {
-    return IsPlaying() && mTransport->GetMaster()->IsRecording();
+    const auto& master = mTransport->GetMaster();
+    return master && master->IsPlaying() && master->IsRecording();
 }
 bool Player::IsRecordPending() const {
-    return IsStartPending() && mTransport->GetMaster()->IsRecording();
+    const auto& master = mTransport->GetMaster();
+    return master && IsStartPending() && master->IsRecording();
 }
 bool Player::IsPaused() const {
     const auto& master = mTransport->GetMaster();

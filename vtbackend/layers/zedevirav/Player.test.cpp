@@ -354,6 +354,29 @@ TEST_F(PlayerThreads, AStreamMayBringOthersWhileAllOfThemAreSet) {
     EXPECT_EQ(streams[2]->starts, 1);
 }
 
+TEST_F(PlayerThreads, AStreamMayChangeASettingOrTakeTheMasterAwayWhenItHearsOfASetting) {
+    struct Hearing : AudioPlaybackStream {
+        Hearing() : AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true) {}
+        void FollowOrder(const PlayOrder& inOrder) override {
+            if (const auto hear = std::exchange(hears, {})) hear();
+            AudioPlaybackStream::FollowOrder(inOrder);
+            loops = inOrder.Loops();
+        }
+        std::function<void()> hears;
+        bool loops = false;
+    };
+    const boost::intrusive_ptr<Hearing> master(new Hearing), other(new Hearing);
+    player->SetMasterPlaybackStream(master);
+    player->AddPlaybackStream(other);
+    player->SetEndTime(1000);
+    master->hears = [&] { player->SetLooping(false); };
+    player->SetLooping(true);
+    EXPECT_FALSE(other->loops);
+    master->hears = [&] { player->SetMasterPlaybackStream(nullptr); };
+    player->SetLooping(true);
+    EXPECT_EQ(player->GetMasterPlaybackStream(), nullptr);
+}
+
 /// As a window does that closes when playback has ended.
 TEST_F(PlayerThreads, WhoeverHearsThatItHasStoppedMayLetGoOfIt) {
     for (const bool isStopped : {true, false}) {
@@ -492,6 +515,17 @@ TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
     }
     ends = true;
     device.join();
+}
+
+TEST_F(PlayerThreads, MayBeAskedForItsStateWhileItLosesItsStreams) {
+    std::atomic<bool> ends{false};
+    std::thread asks([&] {
+        while (!ends) EXPECT_FALSE(player->IsRecording() || player->IsRecordPending());
+    });
+    stream->Start();  // as when it plays
+    for (int i = 0; i < 10000; ++i) player->SetMasterPlaybackStream(i % 2 == 0 ? nullptr : stream);
+    ends = true;
+    asks.join();
 }
 
 /// Its recordings are followed by whichever thread comes first.

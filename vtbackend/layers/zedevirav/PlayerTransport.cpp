@@ -152,8 +152,11 @@ void PlayerTransport::UpdateOrder() {
     if (!mMaster) return;
     const PlayOrder order = mMaster->MakePlayOrder();
     mOrder.Change([&](PlayOrder& outOrder) { outOrder = order; });
-    for (const StreamPtr& stream : std::vector(mStreams))
-        stream->FollowOrder(order.ToScale(mMaster->GetTimeScale(), stream->GetTimeScale()));
+    for (const StreamPtr& stream : std::vector(mStreams)) {
+        if (!mMaster) return;  // whoever hears of it may change anything
+        const PlayOrder latest = mOrder.Read()->ToScale(mMaster->GetTimeScale(), stream->GetTimeScale());
+        stream->FollowOrder(latest);
+    }
 }
 
 // ---- Runs
