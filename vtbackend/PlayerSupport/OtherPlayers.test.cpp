@@ -392,6 +392,36 @@ TEST_F(OtherPlayersThreads, WhoScrubsHearsWhatHasNoDocumentToo) {
     EXPECT_EQ(Run(1000)[0].back(), 0.0f);
 }
 
+TEST_F(OtherPlayersThreads, WhatIsMissingBackwardsIsSilent) {
+    constexpr std::int64_t kFrame = zedevirav::kPrefetchFrameLength;
+    /// Has room for one frame, so that the next one comes too late.
+    struct Source : zedevirav::AudioPrefetchSource {
+        Source() {
+            mChannelLayout = zodedezezuriz::CreateStereoChannelLayout();
+            mSamplesPerFrame = mFramesPerEntry = kFrame;
+            SetNumBuffers(1);
+        }
+        std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override {
+            FramePtr frame = TakeFrame(2);
+            for (std::int64_t i = 0; i < kFrame; ++i)
+                frame->buffers[0][i] = frame->buffers[1][i] = static_cast<float>(mNextFrameNumber * kFrame + i);
+            return HandOut(std::move(frame), outFrame);
+        }
+    };
+    const auto late = zedevirav::Player::Create();
+    late->SetMasterPlaybackStream(new AudioDevicePlaybackStream(48000, 8192, {new Source}, 2 * kFrame, 2, true));
+    Connect(late);
+    late->SetPosition(kFrame + 1500);
+    late->SetSpeed(-1.0f);
+    late->Play();
+    Run(1000);
+    Samples heard(1000), expected(1000);
+    float* const output[] = {heard.data(), nullptr};
+    lumaudiodevice::RunManualCycle(1000, nullptr, output);  // without waiting for it
+    for (std::size_t i = 0; i < 500; ++i) expected[i] = static_cast<float>(kFrame + 499) - static_cast<float>(i);
+    ExpectSame({heard}, {expected});
+}
+
 TEST_F(OtherPlayersThreads, AFileIsPlayedWithoutADocument) {
     constexpr std::int64_t kLength = 70000, kCount = kLength + 1000;
     test::Bytes samples;

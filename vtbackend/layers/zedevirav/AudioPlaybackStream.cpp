@@ -224,10 +224,9 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
         position = piece.start + copied;
     }
     if (!HasPlayer()) GetReading().MoveTo({order.IsReverse() ? inPosition : inPosition + inCount}, false);
-    if (!isComplete) return false;
     if (mHandlesReverse && order.IsReverse())
         for (std::size_t c = 0; c < block->channels; ++c) std::reverse(channels[c], channels[c] + inCount);
-    return true;
+    return isComplete;
 }
 
 // A block joins the next one only while the position moves by what is heard.
