@@ -611,21 +611,28 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back, or was let go
         if (mSources[i]->GetFile().Is(file) && !mSources[i]->HasReader()) IsRestoredSourceThere(i);
     const std::lock_guard noClaims(mRestoreMutex);
-    std::vector<BlockIndex> blocks;
+    struct Loan {  // they still wait afterwards, also when there is no memory for the move
+        AudioFileSystem& system;
+        std::vector<BlockIndex> blocks;
+        const FilePtr reader{new VirtualAudioFile(0, false)};
+        ~Loan() {
+            reader->ExchangeBlocks({});
+            system.GiveUpClaim(blocks);
+        }
+    };
+    Loan loan{*this, {}};
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
             const auto source = mUnclaimedBlocks[i] ? FindSourceInPlace(i) : nullptr;
             if (!source || source->GetTotalSize() == 0 || !source->GetFile().Is(file)) continue;
-            blocks.push_back(i);
+            loan.blocks.push_back(i);
             mUnclaimedBlocks[i] = false;  // they make no room meanwhile
         }
     }
-    if (blocks.empty()) return true;
-    const FilePtr reader(new VirtualAudioFile(0, false));
-    reader->ExchangeBlocks(std::move(blocks));
-    const bool areMoved = reader->MoveToTempStorage();
-    GiveUpClaim(reader->ExchangeBlocks({}));
+    if (loan.blocks.empty()) return true;
+    loan.reader->ExchangeBlocks(loan.blocks);
+    const bool areMoved = loan.reader->MoveToTempStorage();
     mSerializer->FlushBlockList();
     return areMoved;
 }

@@ -445,6 +445,30 @@ TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
     vidavad::filesupport::Disk::Set(nullptr);
 }
 
+TEST_F(Recovery, NoAudioThatWaitsIsLostInAMomentWithoutMemory) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    bool wasRefused = true;
+    for (int blocks = 0; wasRefused; ++blocks) {
+        SCOPED_TRACE(blocks);
+        {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            try {
+                AudioFileSystem::FlushByFilename(GetWavePath());
+                AudioFileSystem::AudioFileCreateFromSerialized(list);
+            } catch (const std::bad_alloc&) {
+            }
+            wasRefused = here.HasRefused();
+        }
+        ASSERT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    }
+}
+
 TEST_F(Recovery, WhatThereIsNoMemoryForIsLeftToAnotherRun) {
     PropList list;
     {
