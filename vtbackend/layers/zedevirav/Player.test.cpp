@@ -499,6 +499,7 @@ TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
         while (!ends) {
             lumaudiodevice::RunManualCycle(500, nullptr, nullptr);
             EXPECT_FALSE(player->IsRecording());  // anybody may ask
+            std::this_thread::yield();            // others want to get between two cycles
         }
     });
     stream.reset();
@@ -592,6 +593,7 @@ TEST(PlayerWithoutMainLoopThreads, WhoHearsOfItMayUseIt) {
     player->Play();
     while (ends < 200) {
         lumaudiodevice::RunManualCycle(kBlock, nullptr, nullptr);
+        std::this_thread::yield();  // the playback thread wants to get between two cycles
         if (ends % 3 == 1) player->StopSynchronous(true, true);
     }
     EXPECT_GT(beginnings, 0);
