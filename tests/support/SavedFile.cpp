@@ -19,11 +19,12 @@ constexpr char kAudio[] = "audio", kLabels[] = "labels";
 SavedFile::SavedFile(const fs::path& inPath) : path(inPath), mFolder(inPath.string() + " versions") {
     fs::create_directory(mFolder);
     for (const auto& entry : fs::directory_iterator(mFolder)) {
-        std::string labels;
-        std::getline(std::ifstream(entry.path() / kLabels), labels);
-        if (labels.empty() || !fs::exists(entry.path() / kAudio)) continue;  // half made or removed
-        mVersions.push_back(
-            std::make_shared<Version>(Version{entry.path(), ReadArrays(entry.path() / kAudio), labels, true}));
+        if (!fs::exists(entry.path() / kAudio) || !fs::exists(entry.path() / kLabels))
+            continue;  // half made or removed
+        Version version{entry.path(), ReadArrays(entry.path() / kAudio), {}, true};
+        std::getline(std::ifstream(entry.path() / kLabels), version.labels);
+        if (version.labels.empty() && !version.audio.empty()) continue;  // the same
+        mVersions.push_back(std::make_shared<Version>(std::move(version)));
     }
 }
 
