@@ -22,7 +22,8 @@ constexpr SourceIndex kMaxSources = 6144;
 constexpr std::uint32_t kNoSourceBlock = 0xFFFFFFFF;
 
 /// Where a block of audio lies: in which backing file, and the how manieth of its blocks it is.
-struct AudioPlace {
+/// Aligned as a whole, so that it is read and written in one step.
+struct alignas(std::uint64_t) AudioPlace {
     SourceIndex source = kNoSource;
     std::uint32_t block = kNoSourceBlock;
     auto operator<=>(const AudioPlace&) const = default;
