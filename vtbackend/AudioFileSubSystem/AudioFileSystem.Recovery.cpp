@@ -611,16 +611,17 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back, or was let go
         if (mSources[i]->GetFile().Is(file) && !mSources[i]->HasReader()) IsRestoredSourceThere(i);
     const std::lock_guard noClaims(mRestoreMutex);
+    const FilePtr reader(new VirtualAudioFile(0, false));
     struct Loan {  // they still wait afterwards, also when there is no memory for the move
         AudioFileSystem& system;
+        VirtualAudioFile& reader;
         std::vector<BlockIndex> blocks;
-        const FilePtr reader{new VirtualAudioFile(0, false)};
         ~Loan() {
-            reader->ExchangeBlocks({});
+            reader.ExchangeBlocks({});
             system.GiveUpClaim(blocks);
         }
     };
-    Loan loan{*this, {}};
+    Loan loan{*this, *reader, {}};
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
@@ -631,8 +632,8 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
         }
     }
     if (loan.blocks.empty()) return true;
-    loan.reader->ExchangeBlocks(loan.blocks);
-    const bool areMoved = loan.reader->MoveToTempStorage();
+    reader->ExchangeBlocks(loan.blocks);
+    const bool areMoved = reader->MoveToTempStorage();
     mSerializer->FlushBlockList();
     return areMoved;
 }
