@@ -72,7 +72,8 @@ void FillPiece(float* outSamples, std::int64_t inCount, bool inAdd) {
 }  // namespace
 
 bool Initialize() {
-    sHasNoise = GetUsualNoise() != nullptr;
+    GetUsualNoise();  // makes it
+    sHasNoise = true;
     sUseTrueSilence = GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(),
                                            "vtb.SilenceUtils.UseTrueSilenceInsteadOfNoise", false);
     return true;
@@ -83,7 +84,8 @@ void Terminate() {
 }
 
 bool UseDeterministicNoiseBuffer() {
-    sIsDeterministic = GetDeterministicNoise() != nullptr;
+    GetDeterministicNoise();  // makes it
+    sIsDeterministic = true;
     return true;
 }
 

@@ -241,8 +241,8 @@ private:
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
     bool mPreFader = true;
     std::vector<boost::signals2::scoped_connection> mChannelMapConnections;
-    std::shared_ptr<WeakLink<AudioFilterComponentRack>>
-        mLink;  ///< for the messages on their way; null before the first
+    /// For the messages on their way; null before the first.
+    std::shared_ptr<WeakLink<AudioFilterComponentRack>> mLink;
 };
 
 }  // namespace vtb
