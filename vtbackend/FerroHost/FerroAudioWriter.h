@@ -4,7 +4,6 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 namespace vtb {
@@ -37,10 +36,12 @@ public:
     /// The result: the plug-in itself keeps the XMP packet. outAfterStart: the packet is to be written after Start, not
     /// after Finish.
     bool DoNotUseXmpHandler(bool& outAfterStart) const;
-    vidavad::UTF16String GetFormatDescription() const;
+    vidavad::UTF16String GetFormatDescription() const { return mFormatDescription; }
 
     // What the plug-in said at the last call.
-    vidavad::UTF16String GetExtendedErrorString() const;  // perhaps empty, also after a failure
+    vidavad::UTF16String GetExtendedErrorString() const {
+        return mError.GetErrorText();
+    }  // perhaps empty, also after a failure
     std::vector<vidavad::UTF16String> GetWarnings() const;
 
     bool GetFactoryDefaultSettings(Settings& outSettings) const;
@@ -57,8 +58,17 @@ public:
                                  bool& outCancelled) const;
 
 private:
-    class Impl;
-    std::unique_ptr<Impl> mImpl;
+    bool HasFlags(std::uint32_t inFlags) const { return (mFormatFlags & inFlags) == inFlags; }
+    bool AskAboutSettings(const Settings& inSettings, FixFormatParameter inFix, Settings& outFixedSettings,
+                          FerroPlugin::ExtendedExportSettingsInfo& outInfo) const;
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    FerroPlugin::Session mSession;  // once started
+    std::uint32_t mFormatFlags = 0;
+    Settings mSettings;
+    std::vector<std::uint64_t> mOrder;  // the caller's channels in the file's order
+    vidavad::UTF16String mPath, mFormatDescription;
+    mutable ExtendedErrorInfo mError;  // of the last call
 };
 
 }  // namespace vtb

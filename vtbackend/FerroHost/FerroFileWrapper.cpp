@@ -1,10 +1,7 @@
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 
-#include "vtbackend/core/ExtendedErrorInfo.h"
-#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroHost.h"
-#include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
@@ -48,69 +45,54 @@ const char* FindBrokenLimit(std::uint64_t inChannelCount, std::int32_t inSampleR
 
 }  // namespace
 
-struct FerroFileWrapper::Impl {
-    utility::Guid handlerID;
-    boost::intrusive_ptr<FerroPlugin> plugIn;
-    void* modalDialogParent = nullptr;
-    boost::intrusive_ptr<MediaReader> reader;
-    boost::intrusive_ptr<FerroAudioFileSettings> settings;
-    bool succeeded = false;
-    ExtendedErrorInfo errorInfo;
-};
-
-FerroFileWrapper::FerroFileWrapper() : mImpl(std::make_unique<Impl>()) {}
-FerroFileWrapper::~FerroFileWrapper() = default;
-
 void FerroFileWrapper::InitFerroRead(const PrivateInitializationArguments& inArguments, const UTF16String& inPath,
                                      FerroReaderOpenOptions& ioOptions) {
-    mImpl->handlerID = inArguments.handlerID;
-    mImpl->plugIn = inArguments.plugIn;
-    mImpl->settings = MakeSettings({mImpl->handlerID, {}}, ioOptions.privateSettings);
-    if (void* parent = inArguments.modalDialogParentGetter()) mImpl->modalDialogParent = parent;
+    mHandlerID = inArguments.handlerID;
+    mPlugIn = inArguments.plugIn;
+    mSettings = MakeSettings({mHandlerID, {}}, ioOptions.privateSettings);
 
-    boost::intrusive_ptr reader(new FerroReader(mImpl->plugIn));
-    mImpl->reader = reader;
-    mImpl->succeeded =
-        reader->Initialize(inPath, mImpl->errorInfo, mImpl->settings, mImpl->modalDialogParent, ioOptions) == 0;
+    boost::intrusive_ptr reader(new FerroReader(mPlugIn));
+    mReader = reader;
+    mSucceeded =
+        reader->Initialize(inPath, mErrorInfo, mSettings, inArguments.modalDialogParentGetter(), ioOptions) == 0;
     if (!ioOptions.cancelled) CheckLimits();  // else there is no file
 }
 
 void FerroFileWrapper::InitImporterHostRead(const PrivateInitializationArguments&, const UTF16String& inPath,
                                             FerroReaderOpenOptions& ioOptions) {
-    mImpl->handlerID = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost);
-    mImpl->reader = MedioraMediaReader::Create(inPath, mImpl->errorInfo, ioOptions);
-    mImpl->succeeded = mImpl->reader != nullptr;
-    if (mImpl->reader)
-        mImpl->settings = MakeSettings({mImpl->handlerID, mImpl->reader->GetFormatName()}, ioOptions.privateSettings);
+    mHandlerID = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost);
+    mReader = MedioraMediaReader::Create(inPath, mErrorInfo, ioOptions);
+    mSucceeded = mReader != nullptr;
+    if (mReader) mSettings = MakeSettings({mHandlerID, mReader->GetFormatName()}, ioOptions.privateSettings);
     CheckLimits();
 }
 
 void FerroFileWrapper::InitFerroWrite(const PrivateInitializationArguments& inArguments) {
-    mImpl->handlerID = inArguments.handlerID;
-    mImpl->plugIn = inArguments.plugIn;
-    mImpl->succeeded = true;
+    mHandlerID = inArguments.handlerID;
+    mPlugIn = inArguments.plugIn;
+    mSucceeded = true;
 }
 
 void FerroFileWrapper::InitFailure(const ExtendedErrorInfo& inError) {
-    mImpl->succeeded = false;
-    mImpl->errorInfo = inError;
-    mImpl->reader.reset();
-    mImpl->plugIn.reset();
+    mSucceeded = false;
+    mErrorInfo = inError;
+    mReader.reset();
+    mPlugIn.reset();
 }
 
 /// A refused file keeps its reader and settings, so that the application can show what it is.
 void FerroFileWrapper::CheckLimits() {
-    if (!mImpl->succeeded) return;
-    const zodedezezuriz::AudioFormat& format = mImpl->reader->GetFormat();
+    if (!mSucceeded) return;
+    const zodedezezuriz::AudioFormat& format = mReader->GetFormat();
     if (format.GetChannelCount() == 0) return;
 
     const std::int32_t rate = format.GetSampleRate();
     if (const char* reason = FindBrokenLimit(format.GetChannelCount(), rate)) {
-        mImpl->errorInfo.SetErrorCode(kLimitsErrorCode);
-        mImpl->errorInfo.SetErrorText(ZString(reason));
-        mImpl->succeeded = false;
+        mErrorInfo.SetErrorCode(kLimitsErrorCode);
+        mErrorInfo.SetErrorText(ZString(reason));
+        mSucceeded = false;
     } else if (rate < kMinPlaybackRate || rate > kMaxPlaybackRate) {
-        mImpl->errorInfo.AddWarning(
+        mErrorInfo.AddWarning(
             ZString("$$$/VtBackEnd/FerroFileWrapper/SampleRatePlaybackWarning=Real-time playback and recording for "
                     "this file is disabled as Velto only supports playback for files in the range of 6000 Hz to "
                     "192000 Hz"),
@@ -118,29 +100,13 @@ void FerroFileWrapper::CheckLimits() {
     }
 }
 
-bool FerroFileWrapper::Succeeded() const {
-    return mImpl->succeeded;
-}
-
-const ExtendedErrorInfo& FerroFileWrapper::GetErrorInfo() const {
-    return mImpl->errorInfo;
-}
-
-utility::Guid FerroFileWrapper::GetHandlerID() const {
-    return mImpl->handlerID;
-}
-
-boost::intrusive_ptr<MediaReader> FerroFileWrapper::GetMediaReader() const {
-    return mImpl->reader;
-}
-
 bool FerroFileWrapper::GetSettings(boost::intrusive_ptr<FerroAudioFileSettings>& outSettings) const {
-    outSettings = mImpl->reader ? mImpl->settings : nullptr;
-    return mImpl->reader != nullptr;
+    outSettings = mReader ? mSettings : nullptr;
+    return mReader != nullptr;
 }
 
 boost::intrusive_ptr<FerroAudioWriter> FerroFileWrapper::GetAudioWriter() const {
-    return mImpl->plugIn ? new FerroAudioWriter(mImpl->plugIn) : nullptr;
+    return mPlugIn ? new FerroAudioWriter(mPlugIn) : nullptr;
 }
 
 }  // namespace vtb

@@ -1,21 +1,19 @@
 /// The outcome of opening a media file, or the way to write one.
 #pragma once
 
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <boost/function.hpp>
 
-#include <memory>
-
 namespace vtb {
 
-class ExtendedErrorInfo;
-class FerroAudioFileSettings;
 class FerroAudioWriter;
-class FerroPlugin;
-class MediaReader;
 struct FerroReaderOpenOptions;
 
 /// Made empty by the application, filled by FerroHost. Files with more than ferro::kMostChannelsOfFile channels or a
@@ -29,8 +27,7 @@ public:
         boost::function<void*()> modalDialogParentGetter;  // set for opens through a plug-in
     };
 
-    FerroFileWrapper();
-    ~FerroFileWrapper();
+    FerroFileWrapper() = default;
     FerroFileWrapper(const FerroFileWrapper&) = delete;
     FerroFileWrapper& operator=(const FerroFileWrapper&) = delete;
 
@@ -41,18 +38,23 @@ public:
     void InitFerroWrite(const PrivateInitializationArguments& inArguments);
     void InitFailure(const ExtendedErrorInfo& inError);
 
-    bool Succeeded() const;
-    const ExtendedErrorInfo& GetErrorInfo() const;  // also the warnings of an open that succeeded
-    vidavad::utility::Guid GetHandlerID() const;
-    boost::intrusive_ptr<MediaReader> GetMediaReader() const;
+    bool Succeeded() const { return mSucceeded; }
+    const ExtendedErrorInfo& GetErrorInfo() const { return mErrorInfo; }  // also the warnings of an open that succeeded
+    vidavad::utility::Guid GetHandlerID() const { return mHandlerID; }
+    boost::intrusive_ptr<MediaReader> GetMediaReader() const { return mReader; }
     /// The file's settings themselves, not a copy. False without a reader.
     bool GetSettings(boost::intrusive_ptr<FerroAudioFileSettings>& outSettings) const;
     boost::intrusive_ptr<FerroAudioWriter> GetAudioWriter() const;  // a new one at each call; null without a plug-in
 
 private:
     void CheckLimits();
-    struct Impl;
-    std::unique_ptr<Impl> mImpl;
+
+    vidavad::utility::Guid mHandlerID;
+    boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    boost::intrusive_ptr<MediaReader> mReader;
+    boost::intrusive_ptr<FerroAudioFileSettings> mSettings;
+    bool mSucceeded = false;
+    ExtendedErrorInfo mErrorInfo;
 };
 
 }  // namespace vtb

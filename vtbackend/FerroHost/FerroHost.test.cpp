@@ -18,6 +18,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 using namespace vtb;
@@ -218,6 +219,23 @@ TEST_F(FerroHostTest, AModuleThatWasAwayIsUsedWhenItIsBack) {
     EXPECT_FALSE(Open(script));
     std::filesystem::rename(away, module);
     EXPECT_TRUE(Open(script));
+}
+
+TEST_F(FerroHostTest, AModuleThatCouldNotBeReadAtTheStartIsFoundLater) {
+    const test::FerroScript& script = folder.AddScripted("A");
+    const std::filesystem::path module = folder.GetModulePath("B"), away = module.string() + ".away";
+    std::filesystem::rename(folder.GetModulePath("A"), away);  // not yet loaded under the other name
+    std::ofstream(module) << "half";
+    std::optional<filesupport::OPlatformByteStream> installer(std::in_place, filesupport::File(module.u16string()),
+                                                              filesupport::kOpen_Exclusive);
+    host.Initialize(nullptr, {}, {});
+    EXPECT_FALSE(Open(script));
+    EXPECT_THAT(ListTitles(), ElementsAre(u"ImporterHost"));
+
+    installer.reset();
+    std::filesystem::rename(away, module);
+    EXPECT_TRUE(Open(script));
+    EXPECT_THAT(ListTitles(), ElementsAre(u"B", u"ImporterHost"));
 }
 
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {

@@ -4,6 +4,8 @@
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
 #include "vtbackend/layers/vtm/ImporterHost.h"
 
+#include <set>
+
 using namespace vidavad;
 using utility::Guid;
 
@@ -58,7 +60,7 @@ bool FerroHost::Impl::FindPlugIns(const std::vector<FerroInfo>& inCachedInfo,
                                   const boost::function<void(const UTF16String&)>& inProgress) {
     static debug::TraceSite skipTrace("VtLog.Plug-in", 6);
     UnloadAll();
-    mFailedModules.clear();
+    mModuleFiles.clear();
     bool hasLoaded = false;
     for (const filesupport::File& file : ListModules()) {
         const UTF16String title = file.GetTitle();
@@ -88,6 +90,8 @@ void FerroHost::Impl::PutInfo(const FerroInfo& inInfo) {
         *old = inInfo;
     else
         mInfo.push_back(inInfo);
+    const Guid importerHost = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost);
+    std::ranges::stable_partition(mInfo, [&](const FerroInfo& i) { return i.id != importerHost; });
 }
 
 void FerroHost::Impl::UnloadAll() {
@@ -112,7 +116,7 @@ FerroHost::Impl::PlugIn FerroHost::Impl::LoadModule(const UTF16String& inTitle, 
             refusedTrace.Write("Unable to use FERRO plug-in: " + utility::UTF16to8(inTitle) + " (" + reason + ")");
         if (!CanBeRead(inPath)) return {};  // it has not failed, and may work the next time
         std::erase_if(mInfo, [&](const FerroInfo& i) { return i.fileTitle == inTitle; });
-        mFailedModules.insert(inTitle);
+        mModuleFiles.erase(inTitle);
         return {};
     }
     mPlugIns.push_back(plugIn);
@@ -138,7 +142,6 @@ FerroHost::Impl::PlugIn FerroHost::Impl::FindOrLoad(const Guid& inID) {
         if (unknownTrace.Enabled()) unknownTrace.Write("Unable to find module: (" + inID.AsUTF8String() + ")");
         return {};
     }
-    if (mFailedModules.contains(title)) return {};
     const auto module = mModuleFiles.find(title);
     if (module == mModuleFiles.end()) {
         if (missingTrace.Enabled())
@@ -150,8 +153,17 @@ FerroHost::Impl::PlugIn FerroHost::Impl::FindOrLoad(const Guid& inID) {
     return plugIn;
 }
 
-void FerroHost::Impl::GetPlugInInfo(std::vector<FerroInfo>& outInfo) const {
+void FerroHost::Impl::LoadLateModules() {
+    const std::map<UTF16String, UTF16String> modules = mModuleFiles;  // one that fails is taken out
+    for (const auto& [title, path] : modules) {
+        const bool isKnown = std::ranges::find(mInfo, title, &FerroInfo::fileTitle) != mInfo.end();
+        if (!isKnown && CanBeRead(path) && LoadModule(title, path)) mPluginLoaded(Guid());
+    }
+}
+
+void FerroHost::Impl::GetPlugInInfo(std::vector<FerroInfo>& outInfo) {
     threads::RecursiveMutex::ScLocker lock(mLock, "vtb::FerroHost::Impl::GetPlugInInfo");
+    LoadLateModules();
     outInfo = mInfo;
 }
 

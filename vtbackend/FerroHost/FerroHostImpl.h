@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <list>
 #include <map>
-#include <set>
 
 namespace vtb {
 
@@ -25,14 +24,15 @@ public:
                      const boost::function<void(const vidavad::UTF16String&)>& inProgress);
     void UnloadAll();
     PlugIn FindOrLoad(const vidavad::utility::Guid& inID);
-    void GetPlugInInfo(std::vector<FerroInfo>& outInfo) const;
+    void GetPlugInInfo(std::vector<FerroInfo>& outInfo);
 
     bool HasInfo() const;
 
     /// Calls inFunction with the record of this id, which may be used until it returns. False without a record.
     template <class Function>
-    bool WithInfo(const vidavad::utility::Guid& inID, Function inFunction) const {
+    bool WithInfo(const vidavad::utility::Guid& inID, Function inFunction) {
         vidavad::threads::RecursiveMutex::ScLocker lock(mLock, "vtb::FerroHost::Impl::WithInfo");
+        LoadLateModules();
         const auto info = std::find_if(mInfo.begin(), mInfo.end(), [&](const auto& i) { return i.id == inID; });
         return info != mInfo.end() && inFunction(*info);
     }
@@ -44,12 +44,14 @@ public:
 
 private:
     PlugIn LoadModule(const vidavad::UTF16String& inTitle, const vidavad::UTF16String& inPath);
+    /// Those that could not be read when they were found.
+    void LoadLateModules();
     void PutInfo(const FerroInfo& inInfo);
 
     std::list<PlugIn> mPlugIns;
-    std::vector<FerroInfo> mInfo;                                       // one for each plug-in, loaded or only known
-    std::map<vidavad::UTF16String, vidavad::UTF16String> mModuleFiles;  // title and path
-    std::set<vidavad::UTF16String> mFailedModules;  // titles; not tried again before the next Initialize
+    std::vector<FerroInfo> mInfo;  // one for each plug-in, loaded or only known
+    /// Title and path. One that fails is not tried again before the next Initialize.
+    std::map<vidavad::UTF16String, vidavad::UTF16String> mModuleFiles;
 };
 
 }  // namespace vtb

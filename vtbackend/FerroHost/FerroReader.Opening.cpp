@@ -1,7 +1,8 @@
+#include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroReaderImpl.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
@@ -30,7 +31,7 @@ void TakeErrors(ExtendedErrorInfo inErrors, ExtendedErrorInfo& ioErrors) {
 
 }  // namespace
 
-int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
+int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
                             void* inParentWindow, FerroReaderOpenOptions& ioOptions) {
     SetFileAside();
     outError.Clear();
@@ -43,7 +44,7 @@ int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outErr
             ZString("$$$/VtBackEnd/FerroHost/PipeOrDevice=A pipe or a device cannot be opened as a media file."));
         return ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported;
     }
-    if (const auto result = ChooseSettings(inPath, outError, ioSettings, inParentWindow, ioOptions)) return *result;
+    if (const auto result = ChooseSettings(outError, ioSettings, inParentWindow, ioOptions)) return *result;
     ioSettings.reset();
     const int result = OpenFile(outError, ioOptions.tellProgress);
     if (result == 0) ioSettings = mSettings;
@@ -51,7 +52,7 @@ int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outErr
 }
 
 /// Leaves the reader without a file. The old one closes with the last metadata resource that reads from it.
-void FerroReader::Impl::SetFileAside() {
+void FerroReader::SetFileAside() {
     Session session;
     {
         std::lock_guard lock(mMutex);
@@ -65,15 +66,14 @@ void FerroReader::Impl::SetFileAside() {
 }
 
 /// Asks the plug-in, and the user when it wants that, what is needed to open the file, unless the caller knows.
-std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, ExtendedErrorInfo& outError,
-                                                     Settings& ioSettings, void* inParentWindow,
-                                                     FerroReaderOpenOptions& ioOptions) {
+std::optional<int> FerroReader::ChooseSettings(ExtendedErrorInfo& outError, Settings& ioSettings, void* inParentWindow,
+                                               FerroReaderOpenOptions& ioOptions) {
     if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
         TakeSettings(ioSettings);
         return {};
     }
     FerroPreOpenResult preOpen;
-    const int result = mPlugIn->PreOpenForRead(inPath, preOpen);
+    const int result = mPlugIn->PreOpenForRead(mPath, preOpen);
     outError = preOpen.error;
     if (result != 0) return result;
     if (!preOpen.requiresUserInteraction) return {};
@@ -88,14 +88,14 @@ std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, 
     ioOptions.cancelled = false;
     bool cancelled = true;
     // A plug-in without the dialog is still asked to open the file.
-    if (!mPlugIn->RunImportSettingsDialog(inPath, mSettings, ioSettings, inParentWindow, cancelled)) return {};
+    if (!mPlugIn->RunImportSettingsDialog(mPath, mSettings, ioSettings, inParentWindow, cancelled)) return {};
     TakeSettings(ioSettings);
     ioOptions.privateSettings = ioSettings->GetPrivateSettings().GetSerialized();
     ioOptions.cancelled = cancelled;
     return cancelled ? std::optional(0) : std::nullopt;
 }
 
-int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress) {
+int FerroReader::OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress) {
     mSettingsToOpen = mSettings ? mSettings->Clone() : nullptr;
     if (mSettingsToOpen) mSettingsToOpen->SetMetadata({});  // which would keep the file before open
     FerroOpenResult opened;
@@ -123,16 +123,15 @@ int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function
 }
 
 /// What the plug-in tells of how it reads the file, say which of the sounds in it, is known at the next open.
-void FerroReader::Impl::KeepToldSettings() {
+void FerroReader::KeepToldSettings() {
     const FerroPrivateSettings& told = mSettings->GetPrivateSettings();
     if (told.GetSerialized().empty()) return;
     if (!mSettingsToOpen) mSettingsToOpen = new FerroAudioFileSettings;
     mSettingsToOpen->SetPrivateSettings(told);
 }
 
-int FerroReader::Impl::OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
-                                   FerroOpenResult& outOpened, Settings& outSettings,
-                                   FerroVideoStreamInfo& outVideo) const {
+int FerroReader::OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
+                             FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const {
     ExtendedErrorInfo errors;
     int formatResult = 0;
     try {
@@ -156,7 +155,7 @@ int FerroReader::Impl::OpenSession(ExtendedErrorInfo& outError, const std::funct
     return formatResult;
 }
 
-void FerroReader::Impl::LetGoOfFile() {
+void FerroReader::Quiet() {
     const Session session = GetSession();
     if (!session || session->IsClosed()) return;
     session->KeepResources();
@@ -165,7 +164,7 @@ void FerroReader::Impl::LetGoOfFile() {
     mIsLetGo = true;
 }
 
-int FerroReader::Impl::OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const {
+int FerroReader::OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const {
     FerroPreOpenResult preOpen;
     const bool areSettingsKnown = mSettingsToOpen && !mSettingsToOpen->GetPrivateSettings().GetSerialized().empty();
     if (!areSettingsKnown) mPlugIn->PreOpenForRead(mPath, preOpen);
@@ -174,7 +173,7 @@ int FerroReader::Impl::OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& o
 }
 
 /// Opened with the first picture.
-FerroReader::Impl::Session FerroReader::Impl::GetPictures() {
+FerroReader::Session FerroReader::GetPictures() {
     const std::lock_guard opening(mPicturesMutex);
     const Session sound = GetSession();
     if (mPictures || !sound || sound->IsClosed()) return mPictures;
@@ -187,7 +186,7 @@ FerroReader::Impl::Session FerroReader::Impl::GetPictures() {
     return mPictures;
 }
 
-void FerroReader::Impl::ClosePictures(const Session& inSessionOfSound) {
+void FerroReader::ClosePictures(const Session& inSessionOfSound) {
     Session pictures;
     {
         const std::lock_guard lock(mPicturesMutex);
@@ -196,7 +195,7 @@ void FerroReader::Impl::ClosePictures(const Session& inSessionOfSound) {
     if (pictures && pictures != inSessionOfSound) mPlugIn->CloseSession(pictures);
 }
 
-void FerroReader::Impl::TakeFileBack() {
+void FerroReader::ReOpenWaveFileForRead() {
     if (!mIsLetGo) return;
     ExtendedErrorInfo error;
     FerroOpenResult opened;
@@ -213,7 +212,7 @@ void FerroReader::Impl::TakeFileBack() {
     mOpenResult = opened;
 }
 
-bool FerroReader::Impl::FollowName() {
+bool FerroReader::FollowName() {
     const filesupport::File file(mPath);
     const xmp::FileLock fileLock(file);
     const auto identity = file.GetIdentity();
@@ -226,7 +225,7 @@ bool FerroReader::Impl::FollowName() {
         mPlugIn->CloseSession(opened.session);
         return false;
     }
-    LetGoOfFile();
+    Quiet();
     mIsLetGo = false;
     mIdentity = identity;
     const std::lock_guard lock(mMutex);
@@ -236,21 +235,21 @@ bool FerroReader::Impl::FollowName() {
 
 /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while the
 /// file is still read.
-void FerroReader::Impl::TakeSettings(const Settings& inSettings) {
+void FerroReader::TakeSettings(const Settings& inSettings) {
     mSettings = inSettings;
     mFormat = inSettings->GetAudioFormat();
     mSampleCount = inSettings->GetSampleCount();
     mFormatID = inSettings->GetHandlerID().formatID;
 }
 
-void FerroReader::Impl::Reset() {
+void FerroReader::Reset() {
     mOpenResult = {};
     mVideoFrameCount = 0;
     mRequestedDecimation = 0;
     mVideoQuality = kNormalQuality;
 }
 
-bool FerroReader::Impl::CloseAll() {
+bool FerroReader::Close() {
     std::vector<Session> replaced;
     Session current;
     {

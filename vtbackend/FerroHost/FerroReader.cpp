@@ -3,7 +3,7 @@
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/FerroHost/ChannelSplitter.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroReaderImpl.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/plugin/ferro.h"
 
@@ -37,7 +37,30 @@ std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inFormat) {
 
 }  // namespace
 
-bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
+FerroOpenResult FerroReader::GetOpenResult() const {
+    const std::lock_guard lock(mMutex);
+    return mOpenResult;
+}
+
+FerroReader::Session FerroReader::GetSession() const {
+    const std::lock_guard lock(mMutex);
+    return mOpenResult.session;
+}
+
+bool FerroReader::HasFlag(std::uint32_t inFlag) const {
+    const std::lock_guard lock(mMutex);
+    return (mOpenResult.formatFlags & inFlag) != 0;
+}
+
+template <class Function>
+bool FerroReader::CallWithSession(Function inFunction) const {
+    const Session session = GetSession();
+    if (!session) return false;
+    const std::lock_guard lock(session->GetMutex());
+    return session == GetSession() && !session->IsClosed() && inFunction(session);
+}
+
+bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
     UTF16String reason;
     const bool isRead = CallWithSession([&](const Session& inSession) {
         return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes, &reason);
@@ -46,15 +69,14 @@ bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, voi
     return isRead;
 }
 
-std::int64_t FerroReader::Impl::LimitToFile(std::int64_t inStart, std::int64_t inCount) const {
+std::int64_t FerroReader::LimitToFile(std::int64_t inStart, std::int64_t inCount) const {
     if (HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile)) return inCount;
     return std::clamp<std::int64_t>(mSampleCount - inStart, 0, std::max<std::int64_t>(inCount, 0));
 }
 
 /// A plug-in may deliver less than it was asked for. The file ends where it delivers nothing.
-MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, std::int64_t inCount,
-                                                          const std::vector<void*>& outChannels,
-                                                          std::int64_t& outRead) {
+MediaReader::ExtendedError FerroReader::ReadSamples(std::int64_t inStart, std::int64_t inCount,
+                                                    const std::vector<void*>& outChannels, std::int64_t& outRead) {
     outRead = 0;
     if (inStart < 0 || !GetSession()) return kExtendedError_Failed;
     constexpr std::int64_t kNotTold = std::numeric_limits<std::int64_t>::max();
@@ -87,9 +109,8 @@ MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, 
     return hasEnded || newSampleCount != kNotTold ? kExtendedError_LengthChanged : kExtendedError_Success;
 }
 
-MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inStart, std::int64_t inCount,
-                                                              const std::vector<void*>& outChannels,
-                                                              std::int64_t& outRead) const {
+MediaReader::ExtendedError FerroReader::ReadRawChannels(std::int64_t inStart, std::int64_t inCount,
+                                                        const std::vector<void*>& outChannels, std::int64_t& outRead) {
     if (inCount > kMaxRawFrames) return kExtendedError_Failed;
     outRead = 0;
     const AudioSampleType type = mFormat.GetSampleType();
@@ -108,7 +129,8 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
         const std::int64_t count = std::min(framesPerPiece, wanted - done);
         // Should a plug-in leave some out without a word, then what was in memory before is no audio.
         FillWithSilence(frames.get(), count * channelCount, type);
-        if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.get())) return kExtendedError_Failed;
+        if (!ReadRawSampleBytes((inStart + done) * frameSize, count * frameSize, frames.get()))
+            return kExtendedError_Failed;
         std::vector<void*> channels = SkipBytes(outChannels, done * static_cast<std::int64_t>(sampleSize));
         SplitChannels(frames.get(), static_cast<std::size_t>(count), sampleSize, mFormat.GetChannelCount(), channels);
     }
@@ -117,174 +139,104 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
     return kExtendedError_Success;
 }
 
-FerroReader::FerroReader(boost::intrusive_ptr<FerroPlugin> inPlugIn)
-    : mImpl(std::make_unique<Impl>(std::move(inPlugIn))) {}
+FerroReader::FerroReader(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
 
 FerroReader::~FerroReader() {
-    mImpl->CloseAll();
-}
-
-int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError,
-                            boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
-                            FerroReaderOpenOptions& ioOptions) {
-    return mImpl->Open(inPath, outError, ioSettings, inParentWindow, ioOptions);
+    FerroReader::Close();
 }
 
 bool FerroReader::RunImportSettingsDialog(const UTF16String& inPath,
                                           boost::intrusive_ptr<FerroAudioFileSettings> inSettings,
                                           boost::intrusive_ptr<FerroAudioFileSettings>& outSettings,
                                           void* inParentWindow, bool& outCancelled) const {
-    return mImpl->mPlugIn &&
-           mImpl->mPlugIn->RunImportSettingsDialog(inPath, inSettings, outSettings, inParentWindow, outCancelled);
-}
-
-bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
-    return mImpl->ReadRaw(inOffset, inCount, outBytes);
-}
-
-UTF16String FerroReader::GetOpener() const {
-    return mImpl->mOpener;
-}
-
-bool FerroReader::FollowName() {
-    return mImpl->FollowName();
+    return mPlugIn && mPlugIn->RunImportSettingsDialog(inPath, inSettings, outSettings, inParentWindow, outCancelled);
 }
 
 void FerroReader::KeepMetadata() {
-    if (const auto session = mImpl->GetSession()) session->KeepResources();
-}
-
-void FerroReader::Quiet() {
-    mImpl->LetGoOfFile();
-}
-
-void FerroReader::ReOpenWaveFileForRead() {
-    mImpl->TakeFileBack();
-}
-
-boost::signals2::connection FerroReader::ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {
-    return mImpl->mMediaChanged.connect(inSlot);
-}
-
-UTF16String FerroReader::GetTitle() {
-    return mImpl->mTitle;
-}
-
-const AudioFormat& FerroReader::GetFormat() const {
-    return mImpl->mFormat;
-}
-
-std::int64_t FerroReader::GetSampleCount() const {
-    return mImpl->mSampleCount;
+    if (const auto session = GetSession()) session->KeepResources();
 }
 
 int FerroReader::GetBitRate() const {
-    return mImpl->GetOpenResult().bitRate;
+    return GetOpenResult().bitRate;
 }
 
 UTF16String FerroReader::GetFormatName() {
-    const FerroInfo& info = mImpl->mPlugIn->GetInfo();
-    const auto type = std::find_if(
-        info.importFileTypes.begin(), info.importFileTypes.end(),
-        [this](const auto& inType) { return mImpl->mFormatID.empty() || inType.formatID == mImpl->mFormatID; });
+    const FerroInfo& info = mPlugIn->GetInfo();
+    const auto type =
+        std::find_if(info.importFileTypes.begin(), info.importFileTypes.end(),
+                     [this](const auto& inType) { return mFormatID.empty() || inType.formatID == mFormatID; });
     return type == info.importFileTypes.end() ? info.name : type->title;
 }
 
 UTF16String FerroReader::GetFormatDescription() {
-    return mImpl->GetOpenResult().formatDescription;
-}
-
-bool FerroReader::IsMediaPending(float*) const {
-    return false;
+    return GetOpenResult().formatDescription;
 }
 
 MediaReader::ExtendedError FerroReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
                                                      const std::vector<void*>& outChannels, std::int64_t& outRead) {
-    return mImpl->HasFlag(ferro::kFormatFlag_RawSamples)
-               ? mImpl->ReadRawChannels(inStart, inCount, outChannels, outRead)
-               : mImpl->ReadSamples(inStart, inCount, outChannels, outRead);
+    return HasFlag(ferro::kFormatFlag_RawSamples) ? ReadRawChannels(inStart, inCount, outChannels, outRead)
+                                                  : ReadSamples(inStart, inCount, outChannels, outRead);
 }
 
 bool FerroReader::CanReadRawSampleBytes(bool& outRealTime) const {
-    const FerroOpenResult opened = mImpl->GetOpenResult();
+    const FerroOpenResult opened = GetOpenResult();
     const bool isOpen = opened.session && opened.session->IsValid();
     outRealTime = isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamplesInRealTime);
     return isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamples);
 }
 
 bool FerroReader::ConformUntilEndOfFile() const {
-    return mImpl->HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
+    return HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
 }
 
 bool FerroReader::DoNotUseXmpHandler() const {
-    return mImpl->HasFlag(ferro::kFormatFlag_DoNotUseXmpHandler);
+    return HasFlag(ferro::kFormatFlag_DoNotUseXmpHandler);
 }
 
 void FerroReader::CloseAudio() {
-    mImpl->CallWithSession([this](const Impl::Session& inSession) {
-        mImpl->mPlugIn->CloseAudio(inSession);
+    CallWithSession([this](const Session& inSession) {
+        mPlugIn->CloseAudio(inSession);
         return true;
     });
 }
 
-int FerroReader::GetVideoFrameCount() const {
-    return static_cast<int>(mImpl->mVideoFrameCount);
-}
-
-const VideoFormat& FerroReader::GetVideoFormat() const {
-    return mImpl->mVideoFormat;
-}
-
-boost::rational<std::int64_t> FerroReader::GetEmbeddedTimecodeStartTime() {
-    return 0;
-}
-
 void FerroReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
     {
-        const std::lock_guard lock(mImpl->mMutex);
-        mImpl->mRequestedVideoFormat = inFormat;
+        const std::lock_guard lock(mMutex);
+        mRequestedVideoFormat = inFormat;
     }
-    mImpl->mRequestedDecimation = inDecimation;
+    mRequestedDecimation = inDecimation;
 }
 
 const VideoFormat& FerroReader::GetRequestedVideoFormat(int* outDecimation) const {
-    if (outDecimation) *outDecimation = mImpl->mRequestedDecimation;
-    return mImpl->mRequestedVideoFormat;
-}
-
-UTF16String FerroReader::GetVideoFormatDescription() {
-    return mImpl->mVideoFormatDescription;
-}
-
-void FerroReader::SetVideoQuality(RenderQuality inQuality) {
-    mImpl->mVideoQuality = inQuality;
-}
-
-RenderQuality FerroReader::GetVideoQuality() {
-    return mImpl->mVideoQuality;
+    if (outDecimation) *outDecimation = mRequestedDecimation;
+    return mRequestedVideoFormat;
 }
 
 bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
     UTF16String reason;
-    const bool isRead = mImpl->CallWithPictures([&](const Impl::Session& inSession) {
+    bool isRead = false;
+    if (const Session pictures = GetPictures()) {
         constexpr std::uint32_t kFirstStream = 0;
         const VideoFormat& format = outContent->GetVideoFormat();
-        return mImpl->mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
-                                              FrameFlags(mImpl->mVideoQuality, format),
-                                              outContent->GetVideoFrameBaseAddress(), &reason);
-    });
-    if (!isRead) mImpl->SetReadError(reason);
+        const std::lock_guard lock(pictures->GetMutex());
+        isRead =
+            !pictures->IsClosed() &&
+            mPlugIn->ReadVideoFrame(pictures, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
+                                    FrameFlags(mVideoQuality, format), outContent->GetVideoFrameBaseAddress(), &reason);
+    }
+    if (!isRead) SetReadError(reason);
     return isRead;
 }
 
-void FerroReader::CloseVideo() {}
-
-bool FerroReader::Close() {
-    return mImpl->CloseAll();
+UTF16String FerroReader::GetReadError() const {
+    const std::lock_guard lock(mMutex);
+    return mReadError;
 }
 
-UTF16String FerroReader::GetReadError() const {
-    return mImpl->GetReadError();
+void FerroReader::SetReadError(const UTF16String& inText) {
+    const std::lock_guard lock(mMutex);
+    mReadError = inText;
 }
 
 }  // namespace vtb

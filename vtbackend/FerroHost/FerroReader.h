@@ -1,15 +1,18 @@
 /// A media file that is open through a format plug-in.
 #pragma once
 
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 
-#include <memory>
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <vector>
 
 namespace vtb {
 
-class ExtendedErrorInfo;
-class FerroAudioFileSettings;
-class FerroPlugin;
 struct FerroReaderOpenOptions;
 
 /// Reads come from any thread and reach the plug-in one at a time, those of pictures beside those of sound. Initialize
@@ -32,41 +35,101 @@ public:
                                  bool& outCancelled) const;
 
     bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
-    vidavad::UTF16String GetOpener() const override;
+    vidavad::UTF16String GetOpener() const override { return mOpener; }
     bool FollowName() override;
     void KeepMetadata() override;
     void Quiet() override;
     void ReOpenWaveFileForRead() override;  // only after Quiet
-    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
-    vidavad::UTF16String GetTitle() override;
-    const zodedezezuriz::AudioFormat& GetFormat() const override;
-    std::int64_t GetSampleCount() const override;
+    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override {
+        return mMediaChanged.connect(inSlot);
+    }
+    vidavad::UTF16String GetTitle() override { return mTitle; }
+    const zodedezezuriz::AudioFormat& GetFormat() const override { return mFormat; }
+    std::int64_t GetSampleCount() const override { return mSampleCount; }
     int GetBitRate() const override;
     vidavad::UTF16String GetFormatName() override;
     vidavad::UTF16String GetFormatDescription() override;
-    bool IsMediaPending(float* outProgress) const override;
+    bool IsMediaPending(float*) const override { return false; }
     ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                                std::int64_t& outRead) override;
     bool CanReadRawSampleBytes(bool& outRealTime) const override;
     bool ConformUntilEndOfFile() const override;
     bool DoNotUseXmpHandler() const override;
     void CloseAudio() override;
-    int GetVideoFrameCount() const override;
-    const VideoFormat& GetVideoFormat() const override;
-    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override;
+    int GetVideoFrameCount() const override { return static_cast<int>(mVideoFrameCount); }
+    const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
+    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override { return 0; }
     void SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) override;
     const VideoFormat& GetRequestedVideoFormat(int* outDecimation) const override;
-    vidavad::UTF16String GetVideoFormatDescription() override;
-    void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) override;
-    zodedezezuriz::RenderQuality GetVideoQuality() override;
+    vidavad::UTF16String GetVideoFormatDescription() override { return mVideoFormatDescription; }
+    void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) override { mVideoQuality = inQuality; }
+    zodedezezuriz::RenderQuality GetVideoQuality() override { return mVideoQuality; }
     bool ReadVideoFrame(int inFrame, VideoFrameContent* outContent) override;
-    void CloseVideo() override;
+    void CloseVideo() override {}
     bool Close() override;
     vidavad::UTF16String GetReadError() const override;
 
 private:
-    class Impl;
-    std::unique_ptr<Impl> mImpl;
+    using Session = boost::intrusive_ptr<FerroSessionState>;
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+    static constexpr zodedezezuriz::RenderQuality kNormalQuality{3};
+
+    // The steps of an open, in FerroReader.Opening.cpp. A value ends it.
+    void SetFileAside();
+    std::optional<int> ChooseSettings(ExtendedErrorInfo& outError, Settings& ioSettings, void* inParentWindow,
+                                      FerroReaderOpenOptions& ioOptions);
+    int OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress);
+    int OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
+                    FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const;
+    int OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const;
+    Session GetPictures();
+    void ClosePictures(const Session& inSessionOfSound);  // which nobody gets any more
+    void TakeSettings(const Settings& inSettings);
+    void KeepToldSettings();
+    void Reset();
+
+    /// What the plug-in said when it opened the file; without a session when none is open.
+    FerroOpenResult GetOpenResult() const;
+    Session GetSession() const;
+    bool HasFlag(std::uint32_t inFlag) const;
+    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
+    /// there is no file, or it was closed while this thread waited.
+    template <class Function>
+    bool CallWithSession(Function inFunction) const;
+    void SetReadError(const vidavad::UTF16String& inText);
+    /// How many of the frames the file has. Its length may be an estimate: then all.
+    std::int64_t LimitToFile(std::int64_t inStart, std::int64_t inCount) const;
+    ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                              std::int64_t& outRead);
+    ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                                  std::int64_t& outRead);
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    boost::signals2::signal<void()> mMediaChanged;
+    std::atomic<std::int64_t> mSampleCount{0};
+    std::atomic<std::uint32_t> mVideoFrameCount{0};
+    std::atomic<int> mRequestedDecimation{0};
+    std::atomic<zodedezezuriz::RenderQuality> mVideoQuality{kNormalQuality};
+
+    // Changed by an open alone.
+    vidavad::UTF16String mPath, mTitle, mFormatID, mVideoFormatDescription;
+    vidavad::UTF16String mOpener;  // the plug-in's id, and the private settings that it opened the file with
+    vidavad::filesupport::File::Identity mIdentity;  // of the file that had the path when it was opened
+    Settings mSettings;
+    Settings mSettingsToOpen;  // nobody else's; may be null
+    zodedezezuriz::AudioFormat mFormat;
+    VideoFormat mVideoFormat;
+    bool mIsLetGo = false;
+
+    std::mutex mPicturesMutex;  // guards mPictures, also while they are opened
+    Session mPictures;  // a session of their own: the sound goes on while one hangs. That of the sound where a file
+                        // can't be opened twice
+
+    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
+    VideoFormat mRequestedVideoFormat;
+    FerroOpenResult mOpenResult;
+    vidavad::UTF16String mReadError;         // what the plug-in said when a read of audio, or of a picture, failed
+    std::vector<Session> mReplacedSessions;  // of files open before, from which metadata is still read
 };
 
 }  // namespace vtb

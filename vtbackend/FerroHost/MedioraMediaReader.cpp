@@ -17,8 +17,6 @@ namespace vtb {
 
 namespace {
 
-using MediaChangedSignal = boost::signals2::signal<void()>;
-
 VideoFormat DescribeVideo(const vtm::ImporterHostReader& inEngine) {
     VideoFormat format;
     format.SetFrameRate(inEngine.GetVideoFrameRate());
@@ -62,26 +60,6 @@ VideoFrameHeader DescribeFrame(const VideoFormat& inFormat, std::int32_t inFacto
 
 }  // namespace
 
-class MedioraMediaReader::Impl {
-public:
-    explicit Impl(boost::shared_ptr<vtm::ImporterHostReader> inEngine)
-        : mEngine(std::move(inEngine)),
-          mAudioFormat(mEngine->GetAudioFormat()),
-          mVideoFormat(DescribeVideo(*mEngine)),
-          mMediaChanged(std::make_shared<MediaChangedSignal>()),
-          // The engine may be raising its signal while this reader goes away, so the slot shares the reader's signal
-          // and knows nothing of the reader.
-          mEngineConnection(mEngine->GetMediaChangedSignal().connect([signal = mMediaChanged] { (*signal)(); })) {}
-
-    const boost::shared_ptr<vtm::ImporterHostReader> mEngine;
-    const AudioFormat mAudioFormat;
-    const VideoFormat mVideoFormat;
-    VideoFormat mRequestedVideoFormat;
-    int mRequestedDecimation = 0;
-    const std::shared_ptr<MediaChangedSignal> mMediaChanged;
-    const boost::signals2::scoped_connection mEngineConnection;
-};
-
 boost::intrusive_ptr<MedioraMediaReader> MedioraMediaReader::Create(const UTF16String& inPath,
                                                                     ExtendedErrorInfo& outError,
                                                                     FerroReaderOpenOptions& ioOptions) {
@@ -93,7 +71,7 @@ boost::intrusive_ptr<MedioraMediaReader> MedioraMediaReader::Create(const UTF16S
                                                                 ioOptions.cancelled, errorCode, errorText, warnings);
     ioOptions.privateSettings = utility::UTF8to16(privateSettings);
     for (const UTF16String& warning : warnings) outError.AddWarning(warning, false);
-    if (engine) return new MedioraMediaReader(std::make_unique<Impl>(std::move(engine)));
+    if (engine) return new MedioraMediaReader(std::move(engine));
 
     outError.SetHandlerID(FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost));
     outError.SetErrorCode(errorCode);
@@ -102,40 +80,38 @@ boost::intrusive_ptr<MedioraMediaReader> MedioraMediaReader::Create(const UTF16S
     return {};
 }
 
-MedioraMediaReader::MedioraMediaReader(std::unique_ptr<Impl> inImpl) : mImpl(std::move(inImpl)) {
-    MedioraMediaReader::SetRequestedVideoFormat(mImpl->mVideoFormat, 0);
+// The engine may be raising its signal while this reader goes away, so the slot shares the reader's signal and knows
+// nothing of the reader.
+MedioraMediaReader::MedioraMediaReader(boost::shared_ptr<vtm::ImporterHostReader> inEngine)
+    : mEngine(std::move(inEngine)),
+      mAudioFormat(mEngine->GetAudioFormat()),
+      mVideoFormat(DescribeVideo(*mEngine)),
+      mEngineConnection(mEngine->GetMediaChangedSignal().connect([signal = mMediaChanged] { (*signal)(); })) {
+    MedioraMediaReader::SetRequestedVideoFormat(mVideoFormat, 0);
 }
 
 MedioraMediaReader::~MedioraMediaReader() {
-    mImpl->mEngine->Close();
-}
-
-boost::signals2::connection MedioraMediaReader::ConnectMediaChanged(const MediaChangedSignal::slot_type& inSlot) {
-    return mImpl->mMediaChanged->connect(inSlot);
+    mEngine->Close();
 }
 
 UTF16String MedioraMediaReader::GetTitle() {
-    return mImpl->mEngine->GetTitle();
-}
-
-const AudioFormat& MedioraMediaReader::GetFormat() const {
-    return mImpl->mAudioFormat;
+    return mEngine->GetTitle();
 }
 
 std::int64_t MedioraMediaReader::GetSampleCount() const {
-    return mImpl->mEngine->GetAudioDuration().ToFrame64(mImpl->mEngine->GetAudioFrameRate());
+    return mEngine->GetAudioDuration().ToFrame64(mEngine->GetAudioFrameRate());
 }
 
 UTF16String MedioraMediaReader::GetFormatName() {
-    return mImpl->mEngine->GetFormatName();
+    return mEngine->GetFormatName();
 }
 
 UTF16String MedioraMediaReader::GetFormatDescription() {
-    return mImpl->mEngine->GetFormatDescription();
+    return mEngine->GetFormatDescription();
 }
 
 bool MedioraMediaReader::IsMediaPending(float* outProgress) const {
-    return mImpl->mEngine->IsMediaPending(outProgress);
+    return mEngine->IsMediaPending(outProgress);
 }
 
 MediaReader::ExtendedError MedioraMediaReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
@@ -145,7 +121,7 @@ MediaReader::ExtendedError MedioraMediaReader::ReadChannels(std::int64_t inStart
     std::vector<float*> channels;
     for (void* channel : outChannels) channels.push_back(static_cast<float*>(channel));
     std::int64_t read = 0;
-    if (!mImpl->mEngine->ReadAudio(inStart, inCount, channels, read)) return kExtendedError_Failed;
+    if (!mEngine->ReadAudio(inStart, inCount, channels, read)) return kExtendedError_Failed;
     outRead = read;
     SilenceTail(outChannels, std::max<std::int64_t>(read, 0), inCount, kAudioSampleType_Float32);
     return read < inCount ? kExtendedError_LengthChanged : kExtendedError_Success;
@@ -157,63 +133,59 @@ bool MedioraMediaReader::CanReadRawSampleBytes(bool& outRealTime) const {
 }
 
 void MedioraMediaReader::CloseAudio() {
-    mImpl->mEngine->CloseAudio();
+    mEngine->CloseAudio();
 }
 
 int MedioraMediaReader::GetVideoFrameCount() const {
-    return mImpl->mEngine->GetVideoDuration().ToFrame32(mImpl->mEngine->GetVideoFrameRate());
-}
-
-const VideoFormat& MedioraMediaReader::GetVideoFormat() const {
-    return mImpl->mVideoFormat;
+    return mEngine->GetVideoDuration().ToFrame32(mEngine->GetVideoFrameRate());
 }
 
 boost::rational<std::int64_t> MedioraMediaReader::GetEmbeddedTimecodeStartTime() {
-    return TimeToRatioTime(mImpl->mEngine->GetEmbeddedTimecodeStartTime());
+    return TimeToRatioTime(mEngine->GetEmbeddedTimecodeStartTime());
 }
 
 void MedioraMediaReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
-    mImpl->mRequestedVideoFormat = inFormat;
-    mImpl->mRequestedDecimation = inDecimation;
+    mRequestedVideoFormat = inFormat;
+    mRequestedDecimation = inDecimation;
     const Decimation decimation = DecodeDecimation(inDecimation);
-    mImpl->mEngine->SetDesiredFrameFormat(DescribeFrame(inFormat, decimation.factor), decimation.quality);
+    mEngine->SetDesiredFrameFormat(DescribeFrame(inFormat, decimation.factor), decimation.quality);
 }
 
 const VideoFormat& MedioraMediaReader::GetRequestedVideoFormat(int* outDecimation) const {
-    if (outDecimation) *outDecimation = mImpl->mRequestedDecimation;
-    return mImpl->mRequestedVideoFormat;
+    if (outDecimation) *outDecimation = mRequestedDecimation;
+    return mRequestedVideoFormat;
 }
 
 UTF16String MedioraMediaReader::GetVideoFormatDescription() {
-    return mImpl->mEngine->GetVideoFormatDescription();
+    return mEngine->GetVideoFormatDescription();
 }
 
 bool MedioraMediaReader::ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame,
                                              VideoFrameReadCallback inCallback) {
-    const VideoFormat::Rate& rate = mImpl->mVideoFormat.GetFrameRate();
+    const VideoFormat::Rate& rate = mVideoFormat.GetFrameRate();
     if (rate.numerator() == 0) return false;
     const TickTime time = RatioTimeToTime(VideoFormat::Rate(inFrame) / rate);
     // The engine reports a result, 0 for success; readers tell which frame it was, without the frame when it failed.
-    return mImpl->mEngine->ReadVideoFrame(
+    return mEngine->ReadVideoFrame(
         time, outFrame, [inFrame, callback = std::move(inCallback)](int inResult, zedevirav::VideoFrame* inDelivered) {
             callback(inFrame, inResult == 0 ? inDelivered : nullptr);
         });
 }
 
 std::uint64_t MedioraMediaReader::GetNumPendingVideoReads() const {
-    return static_cast<std::uint64_t>(mImpl->mEngine->GetNumPendingVideoReads());
+    return static_cast<std::uint64_t>(mEngine->GetNumPendingVideoReads());
 }
 
 void MedioraMediaReader::CancelPendingVideoReads() {
-    mImpl->mEngine->CancelPendingVideoReads();
+    mEngine->CancelPendingVideoReads();
 }
 
 void MedioraMediaReader::CloseVideo() {
-    mImpl->mEngine->CloseVideo();
+    mEngine->CloseVideo();
 }
 
 bool MedioraMediaReader::Close() {
-    return mImpl->mEngine->Close();
+    return mEngine->Close();
 }
 
 boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReader(

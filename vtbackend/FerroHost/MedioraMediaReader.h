@@ -1,9 +1,16 @@
 /// A media file that is open through the media engine's importer.
 #pragma once
 
+#include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 
+#include <boost/smart_ptr/shared_ptr.hpp>
+
 #include <memory>
+
+namespace vtm {
+class ImporterHostReader;
+}
 
 namespace vtb {
 
@@ -16,6 +23,8 @@ struct FerroReaderOpenOptions;
 /// Audio comes as 32-bit float whatever the file holds; video frames are read asynchronously only.
 class MedioraMediaReader : public MediaReader {
 public:
+    using MediaChangedSignal = boost::signals2::signal<void()>;
+
     /// Null when the file could not be opened, with the reason in outError.
     static boost::intrusive_ptr<MedioraMediaReader> Create(const vidavad::UTF16String& inPath,
                                                            ExtendedErrorInfo& outError,
@@ -23,9 +32,11 @@ public:
     ~MedioraMediaReader() override;
 
     bool ReadRawSampleBytes(std::int64_t, std::int64_t, void*) override { return false; }
-    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
+    boost::signals2::connection ConnectMediaChanged(const MediaChangedSignal::slot_type& inSlot) override {
+        return mMediaChanged->connect(inSlot);
+    }
     vidavad::UTF16String GetTitle() override;
-    const zodedezezuriz::AudioFormat& GetFormat() const override;
+    const zodedezezuriz::AudioFormat& GetFormat() const override { return mAudioFormat; }
     std::int64_t GetSampleCount() const override;
     int GetBitRate() const override { return 0; }
     vidavad::UTF16String GetFormatName() override;
@@ -36,7 +47,7 @@ public:
     bool CanReadRawSampleBytes(bool& outRealTime) const override;
     void CloseAudio() override;
     int GetVideoFrameCount() const override;
-    const VideoFormat& GetVideoFormat() const override;
+    const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
     boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override;
     bool SupportsDecimation() const override { return true; }
     void SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) override;
@@ -50,9 +61,15 @@ public:
     bool Close() override;
 
 private:
-    class Impl;
-    explicit MedioraMediaReader(std::unique_ptr<Impl> inImpl);
-    std::unique_ptr<Impl> mImpl;
+    explicit MedioraMediaReader(boost::shared_ptr<vtm::ImporterHostReader> inEngine);
+
+    const boost::shared_ptr<vtm::ImporterHostReader> mEngine;
+    const zodedezezuriz::AudioFormat mAudioFormat;
+    const VideoFormat mVideoFormat;
+    VideoFormat mRequestedVideoFormat;
+    int mRequestedDecimation = 0;
+    const std::shared_ptr<MediaChangedSignal> mMediaChanged{new MediaChangedSignal};
+    const boost::signals2::scoped_connection mEngineConnection;
 };
 
 /// A virtual audio file whose blocks are read in place, through the reader. Null when that can't be: ConformOperation
