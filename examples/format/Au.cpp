@@ -231,63 +231,30 @@ std::int32_t Write(Target& ioTarget, FerroWriteSamplesInterface& inBlock) {
 }
 
 /// Ends the session, whatever comes of it.
-std::int32_t Finish(std::unique_ptr<Target> inTarget, FerroWriteFinishInterface& inFinish) {
-    inTarget->stream.close();  // only now the system has taken all bytes, or refused some
+std::int32_t Finish(Target& ioTarget, FerroWriteFinishInterface& inFinish) {
+    const std::unique_ptr<Target> target(&ioTarget);
+    target->stream.close();  // only now the system has taken all bytes, or refused some
     if (inFinish.GetAbandoned()) {
-        std::remove(inTarget->path.c_str());
+        std::remove(target->path.c_str());
         return kFerroInterfaceReturnCode_Success;
     }
-    if (inTarget->stream) return kFerroInterfaceReturnCode_Success;
+    if (target->stream) return kFerroInterfaceReturnCode_Success;
     return Fail(*inFinish.GetErrorInterface(), u"The file could not be written.");
 }
 
-// Commands
-
-template <class Interface>
-Interface& As(void* inInterface) {
-    return *static_cast<Interface*>(inInterface);
-}
-
-std::int32_t AnswerWithoutSession(std::int32_t inCommand, void* inInterface) {
-    switch (inCommand) {
-        case kFerroInterfaceCommand_GetInfo:
-            return GetInfo(As<FerroGetFerroInfoInterface>(inInterface));
-        case kFerroInterfaceCommand_Startup:
-        case kFerroInterfaceCommand_Shutdown:
-        case kFerroInterfaceCommand_PreOpenForRead:
-            return kFerroInterfaceReturnCode_Success;
-        case kFerroInterfaceCommand_OpenForRead:
-            return Open(As<FerroOpenInterface>(inInterface));
-        case kFerroInterfaceCommand_GetExportSettingsInfo:
-            return CheckSettings(As<FerroGetExportSettingsInfoInterface>(inInterface));
-        case kFerroInterfaceCommand_WriteStart:
-            return Start(As<FerroWriteStartInterface>(inInterface));
-        default:
-            return kFerroInterfaceReturnCode_UnsupportedCommand;
-    }
-}
+constexpr Answer kAnswers[] = {{kFerroInterfaceCommand_GetInfo, CallFunction<&GetInfo>},
+                               {kFerroInterfaceCommand_OpenForRead, CallFunction<&Open>},
+                               {kFerroInterfaceCommand_GetVideoFormat, CallFunction<&DescribeFormat>},
+                               {kFerroInterfaceCommand_ReadSamples, CallFunction<&Read>},
+                               {kFerroInterfaceCommand_ReadMetadata, CallFunction<&ReadPacket>},
+                               {kFerroInterfaceCommand_Close, DeleteSession<Source>},
+                               {kFerroInterfaceCommand_GetExportSettingsInfo, CallFunction<&CheckSettings>},
+                               {kFerroInterfaceCommand_WriteStart, CallFunction<&Start>},
+                               {kFerroInterfaceCommand_WriteSamples, CallFunction<&Write>},
+                               {kFerroInterfaceCommand_WriteFinish, CallFunction<&Finish>}};
 
 }  // namespace
 
 FERRO_EXPORT std::int32_t FerroInterface(std::int32_t inCommand, void* inSessionData, void* inInterface) {
-    if (!inSessionData) return AnswerWithoutSession(inCommand, inInterface);
-    auto* const source = static_cast<Source*>(inSessionData);  // or the target: each command comes for one of them
-    auto* const target = static_cast<Target*>(inSessionData);
-    switch (inCommand) {
-        case kFerroInterfaceCommand_GetVideoFormat:
-            return DescribeFormat(*source, As<FerroFormatInterface>(inInterface));
-        case kFerroInterfaceCommand_ReadSamples:
-            return Read(*source, As<FerroReadSamplesInterface>(inInterface));
-        case kFerroInterfaceCommand_ReadMetadata:
-            return ReadPacket(*source, As<FerroReadMetadataInterface>(inInterface));
-        case kFerroInterfaceCommand_Close:
-            delete source;
-            return kFerroInterfaceReturnCode_Success;
-        case kFerroInterfaceCommand_WriteSamples:
-            return Write(*target, As<FerroWriteSamplesInterface>(inInterface));
-        case kFerroInterfaceCommand_WriteFinish:
-            return Finish(std::unique_ptr<Target>(target), As<FerroWriteFinishInterface>(inInterface));
-        default:
-            return kFerroInterfaceReturnCode_UnsupportedCommand;
-    }
+    return FindAnswer(kAnswers, inCommand, inSessionData, inInterface);
 }

@@ -41,74 +41,26 @@ std::int32_t GetExportSettingsInfo(FerroGetExportSettingsInfoInterface& ioInfo) 
     return result;
 }
 
-template <class Interface>
-Interface& As(void* inInterface) {
-    return *static_cast<Interface*>(inInterface);
+/// Ends the session, however it goes.
+std::int32_t Finish(WriteSession& ioSession, FerroWriteFinishInterface& inFinish) {
+    const std::unique_ptr<WriteSession> session(&ioSession);
+    return session->Finish(inFinish);
 }
 
-/// Commands that need no open file.
-std::int32_t AnswerGeneral(std::int32_t inCommand, void* inInterface) {
-    switch (inCommand) {
-        case kFerroInterfaceCommand_GetInfo:
-            return GetInfo(As<FerroGetFerroInfoInterface>(inInterface));
-        case kFerroInterfaceCommand_Startup:
-        case kFerroInterfaceCommand_Shutdown:
-        case kFerroInterfaceCommand_PreOpenForRead:
-            return kFerroInterfaceReturnCode_Success;
-        case kFerroInterfaceCommand_OpenForRead:
-            return ReadSession::Open(As<FerroOpenInterface>(inInterface));
-        case kFerroInterfaceCommand_GetDefaultFormat:
-            return GetDefaultFormat(As<FerroFormatInterface>(inInterface));
-        case kFerroInterfaceCommand_GetExportSettingsInfo:
-            return GetExportSettingsInfo(As<FerroGetExportSettingsInfoInterface>(inInterface));
-        case kFerroInterfaceCommand_WriteStart:
-            return WriteSession::Start(As<FerroWriteStartInterface>(inInterface));
-        case kFerroInterfaceCommand_RunImportSettingsDialog:
-        case kFerroInterfaceCommand_RunExportSettingsDialog:
-            return kFerroInterfaceReturnCode_UnsupportedCommand;
-        default:
-            return kFerroInterfaceReturnCode_UnknownCommand;
-    }
-}
-
-std::int32_t AnswerReading(std::int32_t inCommand, ReadSession* inSession, void* inInterface) {
-    switch (inCommand) {
-        case kFerroInterfaceCommand_GetVideoFormat:
-            return inSession->DescribeFormat(As<FerroFormatInterface>(inInterface));
-        case kFerroInterfaceCommand_ReadSamplesRaw:
-            return inSession->ReadSamplesRaw(As<FerroReadSamplesRawInterface>(inInterface));
-        case kFerroInterfaceCommand_ReadMetadata:
-            return inSession->ReadMetadata(As<FerroReadMetadataInterface>(inInterface));
-        case kFerroInterfaceCommand_CloseAudio:
-            return kFerroInterfaceReturnCode_Success;
-        case kFerroInterfaceCommand_Close:
-            delete inSession;
-            return kFerroInterfaceReturnCode_Success;
-        default:
-            return kFerroInterfaceReturnCode_UnsupportedCommand;
-    }
-}
-
-std::int32_t AnswerWriting(std::int32_t inCommand, WriteSession* inSession, void* inInterface) {
-    if (inCommand == kFerroInterfaceCommand_WriteSamples)
-        return inSession->WriteSamples(As<FerroWriteSamplesInterface>(inInterface));
-    const std::unique_ptr<WriteSession> session(inSession);  // ends with this command, however it goes
-    return session->Finish(As<FerroWriteFinishInterface>(inInterface));
-}
-
-bool IsReading(std::int32_t inCommand) {
-    return inCommand >= kFerroInterfaceCommand_GetVideoFormat && inCommand <= kFerroInterfaceCommand_Close;
-}
-
-bool IsWriting(std::int32_t inCommand) {
-    return inCommand == kFerroInterfaceCommand_WriteSamples || inCommand == kFerroInterfaceCommand_WriteFinish;
-}
+constexpr Answer kAnswers[] = {{kFerroInterfaceCommand_GetInfo, CallFunction<&GetInfo>},
+                               {kFerroInterfaceCommand_OpenForRead, CallFunction<&ReadSession::Open>},
+                               {kFerroInterfaceCommand_GetVideoFormat, CallFunction<&ReadSession::DescribeFormat>},
+                               {kFerroInterfaceCommand_ReadSamplesRaw, CallFunction<&ReadSession::ReadSamplesRaw>},
+                               {kFerroInterfaceCommand_ReadMetadata, CallFunction<&ReadSession::ReadMetadata>},
+                               {kFerroInterfaceCommand_Close, DeleteSession<ReadSession>},
+                               {kFerroInterfaceCommand_GetDefaultFormat, CallFunction<&GetDefaultFormat>},
+                               {kFerroInterfaceCommand_GetExportSettingsInfo, CallFunction<&GetExportSettingsInfo>},
+                               {kFerroInterfaceCommand_WriteStart, CallFunction<&WriteSession::Start>},
+                               {kFerroInterfaceCommand_WriteSamples, CallFunction<&WriteSession::WriteSamples>},
+                               {kFerroInterfaceCommand_WriteFinish, CallFunction<&Finish>}};
 
 }  // namespace
 
 FERRO_EXPORT std::int32_t FerroInterface(std::int32_t inCommand, void* inSessionData, void* inInterface) {
-    if (!IsReading(inCommand) && !IsWriting(inCommand)) return AnswerGeneral(inCommand, inInterface);
-    if (!inSessionData) return kFerroInterfaceReturnCode_GeneralError;  // never opened, or closed already
-    return IsReading(inCommand) ? AnswerReading(inCommand, static_cast<ReadSession*>(inSessionData), inInterface)
-                                : AnswerWriting(inCommand, static_cast<WriteSession*>(inSessionData), inInterface);
+    return FindAnswer(kAnswers, inCommand, inSessionData, inInterface);
 }

@@ -30,8 +30,6 @@ MultiAsyncOperation::MultiAsyncOperation(const vidavad::UTF16String& inProgressD
                                          const std::vector<Ptr>& inOperations)
     : MultiAsyncOperation(inProgressDescription, inGeneralDescription, AddWeights(inOperations)) {}
 
-MultiAsyncOperation::~MultiAsyncOperation() = default;
-
 const vidavad::UTF16String& MultiAsyncOperation::GetProgressDescription() const {
     const Ptr current = mUsesOwnDescription ? nullptr : GetCurrentOperation().first;
     return current ? current->GetProgressDescription() : AsyncOperation::GetProgressDescription();

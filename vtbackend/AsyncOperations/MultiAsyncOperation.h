@@ -28,7 +28,6 @@ public:
     /// All with the same weight.
     MultiAsyncOperation(const vidavad::UTF16String& inProgressDescription,
                         const vidavad::UTF16String& inGeneralDescription, const std::vector<Ptr>& inOperations);
-    ~MultiAsyncOperation() override;
 
     // Those of the part that runs, unless the own ones are asked for.
     const vidavad::UTF16String& GetProgressDescription() const override;

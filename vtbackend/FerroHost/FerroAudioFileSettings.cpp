@@ -8,8 +8,6 @@
 namespace vtb {
 
 FerroAudioFileSettings::FerroAudioFileSettings() = default;
-FerroAudioFileSettings::~FerroAudioFileSettings() = default;
-
 FerroAudioFileSettings::FerroAudioFileSettings(const FerroAudioFileSettings& inOther)
     : RefCountedObject(),
       mAudioFormat(inOther.mAudioFormat),

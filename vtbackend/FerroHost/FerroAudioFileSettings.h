@@ -41,7 +41,6 @@ public:
 
     FerroAudioFileSettings();
     FerroAudioFileSettings(const FerroAudioFileSettings& inOther);
-    ~FerroAudioFileSettings() override;
     FerroAudioFileSettings& operator=(const FerroAudioFileSettings&) = delete;
     boost::intrusive_ptr<FerroAudioFileSettings> Clone() const;
 

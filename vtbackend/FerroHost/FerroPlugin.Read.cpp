@@ -1,6 +1,7 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroFormatHandler.h"
 #include "vtbackend/FerroHost/FerroInterfaceValues.h"
+#include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 
@@ -175,9 +176,9 @@ bool FerroPlugin::CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inEr
 
 std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpenResult& outResult) const {
     outResult = {};
-    if (!IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
+    if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
     FerroPreOpenForReadHandler handler(inPath);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
     outResult.error = TakeErrors(handler.GetErrors(), result);
     if (result == kFerroInterfaceReturnCode_Success)
         outResult.requiresUserInteraction = handler.GetRequiresUserInteraction();
@@ -186,9 +187,9 @@ std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpen
 
 bool FerroPlugin::RunImportSettingsDialog(const UTF16String& inPath, Settings inSettings, Settings& outSettings,
                                           void* inParentWindow, bool& outCancelled) const {
-    if (!IsLoaded()) return false;
+    if (!mImpl->IsLoaded()) return false;
     FerroRunImportSettingsDialogHandler handler(inPath, inSettings, inParentWindow);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_RunImportSettingsDialog, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_RunImportSettingsDialog, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outCancelled = handler.GetCancelled();
@@ -199,7 +200,7 @@ std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult
                                       ExtendedErrorInfo& outError, Settings inSettings,
                                       const std::function<void(float)>& inTellProgress) const {
     FerroOpenHandler handler(inPath, inSettings, inTellProgress);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_OpenForRead, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_OpenForRead, {}, handler);
     if (result == kFerroInterfaceReturnCode_Success) outResult = handler.TakeResult();  // first: the caller closes it
     outError = TakeErrors(handler.GetErrors(), result);
     return result;
@@ -207,9 +208,9 @@ std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult
 
 std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
                                          ExtendedErrorInfo* outError) {
-    if (!IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
+    if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
     FerroFormatHandler handler({}, this, inSession);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
     if (outError) *outError = TakeErrors(handler.GetErrors(), result);
     if (result != kFerroInterfaceReturnCode_Success) return result;
     outSettings = handler.GetSettings();
@@ -223,7 +224,7 @@ bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int6
                               const std::vector<void*>& outChannels, std::int32_t inBytesPerSample,
                               std::int64_t& outRead, std::int64_t& outNewSampleCount, UTF16String* outReason) const {
     FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_ReadSamples, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamples, inSession, handler);
     const bool succeeded = CheckRead(result, handler.GetErrors(), outReason);
     outRead = succeeded ? handler.GetSamplesRead() : 0;
     if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
@@ -233,7 +234,7 @@ bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int6
 bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
                                  UTF16String* outReason) const {
     FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
     return CheckRead(result, handler.GetErrors(), outReason);
 }
 
@@ -241,19 +242,19 @@ bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std:
                                  const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame,
                                  UTF16String* outReason) const {
     FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
     return CheckRead(result, handler.GetErrors(), outReason);
 }
 
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
                                void* outBytes) const {
     FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
     return CheckRead(result, handler.GetErrors());
 }
 
 void FerroPlugin::CloseAudio(Session inSession) const {
-    CallPlugIn(kFerroInterfaceCommand_CloseAudio, inSession);
+    mImpl->CallPlugIn(kFerroInterfaceCommand_CloseAudio, inSession);
 }
 
 /// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
@@ -266,7 +267,7 @@ bool FerroPlugin::CloseSession(const Session& inSession) const {
 }
 
 bool FerroPlugin::Close(Session inSession) const {
-    return CallPlugIn(kFerroInterfaceCommand_Close, inSession) == kFerroInterfaceReturnCode_Success;
+    return mImpl->CallPlugIn(kFerroInterfaceCommand_Close, inSession) == kFerroInterfaceReturnCode_Success;
 }
 
 }  // namespace vtb

@@ -1,6 +1,7 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroFormatHandler.h"
 #include "vtbackend/FerroHost/FerroInterfaceValues.h"
+#include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 
 #include <optional>
@@ -125,9 +126,9 @@ private:
 }  // namespace
 
 bool FerroPlugin::GetDefaultFormat(Settings& outSettings) {
-    if (!IsLoaded()) return false;
+    if (!mImpl->IsLoaded()) return false;
     FerroGetDefaultFormatHandler handler({}, this);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_GetDefaultFormat, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetDefaultFormat, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outSettings->SetHandlerID({GetInfo().id, {}});
@@ -137,9 +138,9 @@ bool FerroPlugin::GetDefaultFormat(Settings& outSettings) {
 bool FerroPlugin::GetExportSettingsInfo(Settings inSettings, std::uint32_t inFixFormatMode, Settings& outSettings,
                                         ExtendedExportSettingsInfo& outInfo) const {
     outInfo = {};
-    if (!IsLoaded()) return false;
+    if (!mImpl->IsLoaded()) return false;
     FerroGetExportSettingsInfoHandler handler(inSettings, inFixFormatMode);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_GetExportSettingsInfo, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_GetExportSettingsInfo, {}, handler);
     const bool unchanged = result == kFerroInterfaceReturnCode_Success;
     if (!unchanged && result != kFerroInterfaceReturnCode_SettingsAdjusted) {
         outInfo.error = TakeErrors(handler.GetInfo().error, result);
@@ -153,9 +154,9 @@ bool FerroPlugin::GetExportSettingsInfo(Settings inSettings, std::uint32_t inFix
 
 bool FerroPlugin::RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow,
                                           bool inFixAll, bool& outCancelled) const {
-    if (!IsLoaded()) return false;
+    if (!mImpl->IsLoaded()) return false;
     FerroRunExportSettingsDialogHandler handler(inSettings, inParentWindow, inFixAll);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_RunExportSettingsDialog, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_RunExportSettingsDialog, {}, handler);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSettings = handler.GetSettings();
     outCancelled = handler.GetCancelled();
@@ -166,7 +167,7 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
                              std::uint32_t& outFormatFlags, UTF16String& outFormatDescription,
                              ExtendedErrorInfo& outError) const {
     FerroWriteStartHandler handler(inPath, inSettings);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_WriteStart, {}, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteStart, {}, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     if (result != kFerroInterfaceReturnCode_Success) return false;
     outSession = handler.GetSession();
@@ -178,7 +179,7 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
 bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
                                const std::vector<void*>* inChannels, ExtendedErrorInfo& outError) const {
     FerroWriteSamplesHandler handler(inStart, inCount, *inChannels, inSettings);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_WriteSamples, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteSamples, inSession, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }
@@ -186,7 +187,7 @@ bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int6
 bool FerroPlugin::WriteFinish(Session inSession, Settings inSettings, bool inAbandon,
                               ExtendedErrorInfo& outError) const {
     FerroWriteFinishHandler handler(inAbandon, inSettings);
-    const std::int32_t result = CallPlugIn(kFerroInterfaceCommand_WriteFinish, inSession, handler);
+    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_WriteFinish, inSession, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }

@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/ModuleTrial.h"
 #include "vtbackend/FerroHost/FerroGetFerroInfoHandler.h"
+#include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -61,12 +62,17 @@ bool IsUsable(const FerroInfo& inInfo) {
 
 }  // namespace
 
-FerroPlugin::Module FerroPlugin::GetModule() const {
+void FerroPlugin::Impl::SetModule(Module inModule) {
+    std::lock_guard lock(mMutex);
+    mModule = std::move(inModule);
+}
+
+FerroPlugin::Impl::Module FerroPlugin::Impl::GetModule() const {
     std::lock_guard lock(mMutex);
     return mModule;
 }
 
-void FerroPlugin::Shutdown() {
+void FerroPlugin::Impl::Shutdown() {
     Module module;
     {
         std::lock_guard lock(mMutex);
@@ -75,8 +81,8 @@ void FerroPlugin::Shutdown() {
     CallPlugIn(module, kFerroInterfaceCommand_Shutdown, {}, nullptr);
 }
 
-std::int32_t FerroPlugin::CallPlugIn(const Module& inModule, FerroInterfaceCommand inCommand, const Session& inSession,
-                                     void* inInterface) const {
+std::int32_t FerroPlugin::Impl::CallPlugIn(const Module& inModule, FerroInterfaceCommand inCommand,
+                                           const Session& inSession, void* inInterface) const {
     static debug::TraceSite trace("FerroPlugin", 5);
     if (!inModule.library || sAreStaticObjectsEnding) return kFerroInterfaceReturnCode_GeneralError;
 
@@ -88,9 +94,9 @@ std::int32_t FerroPlugin::CallPlugIn(const Module& inModule, FerroInterfaceComma
     return result;
 }
 
-std::int32_t FerroPlugin::CallPlugInMachineExceptionGuarded(FerroInterfaceFunction inEntryPoint,
-                                                            FerroInterfaceCommand inCommand, void* inSessionData,
-                                                            void* inInterface) const {
+std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterfaceFunction inEntryPoint,
+                                                                  FerroInterfaceCommand inCommand, void* inSessionData,
+                                                                  void* inInterface) const {
     static debug::TraceSite thrownTrace("FerroPlugin", 5), machineTrace("FerroPlugin", 5);
     EntryPointCall call{inEntryPoint, inCommand, inSessionData, inInterface};
     std::int32_t faultCode = 0;
@@ -135,21 +141,22 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
 
     // From here on the plug-in is told to shut down, also when it is refused: the release does it.
     boost::intrusive_ptr plugIn(new FerroPlugin);
-    plugIn->mModule = {std::move(module), entryPoint};
+    Impl& impl = *plugIn->mImpl;
+    impl.SetModule({std::move(module), entryPoint});
 
     FerroInfo info;
     info.fileTitle = filesupport::File(inModulePath).GetTitle();
     info.modificationTime = GetModificationTime(inModulePath);
     FerroGetFerroInfoHandler handler(info);
     const std::int32_t result =
-        plugIn->CallPlugIn(kFerroInterfaceCommand_GetInfo, {}, static_cast<FerroGetFerroInfoInterface*>(&handler));
+        impl.CallPlugIn(kFerroInterfaceCommand_GetInfo, {}, static_cast<FerroGetFerroInfoInterface*>(&handler));
     if (result != kFerroInterfaceReturnCode_Success) return refuse("it does not say what it is");
     if (!IsUsable(info)) return refuse("it has no id or no file types");
-    plugIn->mInfo = std::move(info);
+    impl.mInfo = std::move(info);
 
     if (handler.GetFirstVersionNumber() != kFerroInterfaceVersion_First)
         return refuse("it is made for another version of the interface");
-    if (plugIn->CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success)
+    if (impl.CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success)
         return refuse("it does not start");
     EndCallsBeforeStaticObjects();
     return plugIn;
@@ -185,8 +192,18 @@ UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
     return ZString("$$$/VtBackEnd/FerroPlugIn/Unknown=Unknown FERRO plug-in error");
 }
 
+FerroPlugin::FerroPlugin() : mImpl(std::make_unique<Impl>()) {}
+
 FerroPlugin::~FerroPlugin() {
     Shutdown();
+}
+
+void FerroPlugin::Shutdown() {
+    mImpl->Shutdown();
+}
+
+const FerroInfo& FerroPlugin::GetInfo() const {
+    return mImpl->mInfo;
 }
 
 }  // namespace vtb

@@ -2,23 +2,19 @@
 #pragma once
 
 #include "vtbackend/core/ExtendedErrorInfo.h"
-#include "vtbackend/core/ModuleWrapper.h"
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/FerroInfo.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
-#include "vtbackend/plugin/ferro.h"
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
+#include <memory>
 #include <vector>
 
 namespace vtb {
 
 class FerroAudioFileSettings;
 class FerroSessionState;
-template <class Interface>
-class FerroHandler;
 
 struct FerroPreOpenResult {
     bool requiresUserInteraction = false;  // the import settings dialog must come before the open
@@ -71,10 +67,10 @@ public:
     /// interface, or failing to start. The reason is for the trace.
     static boost::intrusive_ptr<FerroPlugin> Load(const vidavad::UTF16String& inModulePath,
                                                   vidavad::UTF8String* outReason = nullptr);
+    FerroPlugin();
     ~FerroPlugin() override;
-    /// Commands fail from now on. One that another thread is just sending may still reach the plug-in behind this one.
     void Shutdown();
-    const FerroInfo& GetInfo() const { return mInfo; }
+    const FerroInfo& GetInfo() const;
     /// As its record has it: a record with another time is of another module.
     static vidavad::UTF16String GetModificationTime(const vidavad::UTF16String& inModulePath);
 
@@ -124,37 +120,12 @@ public:
     bool WriteFinish(Session inSession, Settings inSettings, bool inAbandon, ExtendedErrorInfo& outError) const;
 
 private:
-    /// Neither is set before Load and after Shutdown. A copy keeps the code loaded while it runs.
-    struct Module {
-        boost::intrusive_ptr<ModuleWrapper> library;
-        ferro::FerroInterfaceFunction entryPoint = nullptr;
-    };
-    Module GetModule() const;
-    bool IsLoaded() const { return GetModule().library != nullptr; }
-    /// Sends a command and gives the plug-in's return code; GeneralError without a module, PlugInException when the
-    /// plug-in threw or crashed. A missing or invalid session goes out as null.
-    std::int32_t CallPlugIn(const Module& inModule, ferro::FerroInterfaceCommand inCommand, const Session& inSession,
-                            void* inInterface) const;
-    std::int32_t CallPlugIn(ferro::FerroInterfaceCommand inCommand, const Session& inSession,
-                            void* inInterface = nullptr) const {
-        return CallPlugIn(GetModule(), inCommand, inSession, inInterface);
-    }
-    /// The plug-in gets a pointer to just the interface in the host's object.
-    template <class Interface>
-    std::int32_t CallPlugIn(ferro::FerroInterfaceCommand inCommand, const Session& inSession,
-                            FerroHandler<Interface>& ioHandler) const {
-        return CallPlugIn(inCommand, inSession, static_cast<void*>(static_cast<Interface*>(&ioHandler)));
-    }
-    std::int32_t CallPlugInMachineExceptionGuarded(ferro::FerroInterfaceFunction inEntryPoint,
-                                                   ferro::FerroInterfaceCommand inCommand, void* inSessionData,
-                                                   void* inInterface) const;
     ExtendedErrorInfo TakeErrors(ExtendedErrorInfo inErrors, std::int32_t inResult) const;
     bool CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inErrors,
                    vidavad::UTF16String* outReason = nullptr) const;
 
-    FerroInfo mInfo;
-    mutable std::mutex mMutex;  // guards mModule: files may still be read while the host shuts down
-    Module mModule;
+    class Impl;
+    std::unique_ptr<Impl> mImpl;
 };
 
 }  // namespace vtb

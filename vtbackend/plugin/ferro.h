@@ -516,4 +516,52 @@ public:
     virtual FerroFormatInterface* GetFormatInterface() = 0;
 };
 
+// ---------------------------------------------------------------------------------------------------------------------
+// Answering by a list of functions, for plug-ins that don't want to tell the commands apart themselves
+
+/// A function of the plug-in gets the interface object, and before that the session data when it is for an open file;
+/// it may also be a member of the session. For example {kFerroInterfaceCommand_ReadSamples, CallFunction<&Read>}.
+struct Answer {
+    FerroInterfaceCommand command;
+    std::int32_t (*function)(void* inSessionData, void* inInterface);
+};
+
+template <class Interface>
+std::int32_t Call(std::int32_t (*inFunction)(Interface&), void*, void* inInterface) {
+    return inFunction(*static_cast<Interface*>(inInterface));
+}
+template <class Session, class Interface>
+std::int32_t Call(std::int32_t (*inFunction)(Session&, Interface&), void* inSession, void* inInterface) {
+    if (!inSession) return kFerroInterfaceReturnCode_GeneralError;
+    return inFunction(*static_cast<Session*>(inSession), *static_cast<Interface*>(inInterface));
+}
+template <class Session, class Interface>
+std::int32_t Call(std::int32_t (Session::*inFunction)(Interface&), void* inSession, void* inInterface) {
+    if (!inSession) return kFerroInterfaceReturnCode_GeneralError;
+    return (static_cast<Session*>(inSession)->*inFunction)(*static_cast<Interface*>(inInterface));
+}
+template <auto kFunction>
+std::int32_t CallFunction(void* inSessionData, void* inInterface) {
+    return Call(kFunction, inSessionData, inInterface);
+}
+/// For Close.
+template <class Session>
+std::int32_t DeleteSession(void* inSessionData, void*) {
+    delete static_cast<Session*>(inSessionData);
+    return kFerroInterfaceReturnCode_Success;
+}
+
+/// What most plug-ins have nothing to do for succeeds without a function.
+template <std::size_t kCount>
+std::int32_t FindAnswer(const Answer (&inAnswers)[kCount], std::int32_t inCommand, void* inSessionData,
+                        void* inInterface) {
+    for (const Answer& answer : inAnswers)
+        if (answer.command == inCommand) return answer.function(inSessionData, inInterface);
+    for (const auto command : {kFerroInterfaceCommand_Startup, kFerroInterfaceCommand_Shutdown,
+                               kFerroInterfaceCommand_PreOpenForRead, kFerroInterfaceCommand_CloseAudio})
+        if (command == inCommand) return kFerroInterfaceReturnCode_Success;
+    return inCommand <= kFerroInterfaceCommand_WriteFinish ? kFerroInterfaceReturnCode_UnsupportedCommand
+                                                           : kFerroInterfaceReturnCode_UnknownCommand;
+}
+
 }  // namespace ferro

@@ -24,8 +24,6 @@ AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
                                     std::move(inAnalyzer), inStart, inLength),
       mDocument(inDocument) {}
 
-AnalyzeAudioSourceSequenceOperation::~AnalyzeAudioSourceSequenceOperation() = default;
-
 void AnalyzeAudioSourceSequenceOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
     if (!mDocument) return;

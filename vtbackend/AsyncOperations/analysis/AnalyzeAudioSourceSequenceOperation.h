@@ -19,7 +19,6 @@ public:
                                         const vidavad::UTF16String& inGeneralDescription, const DocumentPtr& inDocument,
                                         std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer,
                                         std::int64_t inStart, std::int64_t inLength);
-    ~AnalyzeAudioSourceSequenceOperation() override;
 
 protected:
     void TakeSnapshot() override;

@@ -59,8 +59,6 @@ AnalyzeMultitrackSequenceOperation::AnalyzeMultitrackSequenceOperation(
     mFormat.SetSampleRate(inDocument->GetSampleRate());
 }
 
-AnalyzeMultitrackSequenceOperation::~AnalyzeMultitrackSequenceOperation() = default;
-
 void AnalyzeMultitrackSequenceOperation::TakeSnapshot() {
     if (mWholeDocument) SetLength(mWholeDocument->GetDuration());
 }

@@ -44,7 +44,6 @@ public:
                                        const zodedezezuriz::AudioFormat& inFormat,
                                        std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer,
                                        std::int64_t inStart, std::int64_t inLength);
-    ~AnalyzeMultitrackSequenceOperation() override;
 
 protected:
     void TakeSnapshot() override;

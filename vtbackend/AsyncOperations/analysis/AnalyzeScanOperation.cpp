@@ -22,8 +22,6 @@ AnalyzeScanOperation::AnalyzeScanOperation(const vidavad::UTF8String& inKernel,
             inKernel, static_cast<float>(GetDocument()->GetSampleRate()), static_cast<int>(mChannelCount)));
 }
 
-AnalyzeScanOperation::~AnalyzeScanOperation() = default;
-
 void AnalyzeScanOperation::DoProcess() {
     if (!mKernel) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
     if (!mKernel->Start(GetStart(), GetLength())) {

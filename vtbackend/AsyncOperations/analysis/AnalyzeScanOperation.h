@@ -28,7 +28,6 @@ public:
                          boost::intrusive_ptr<AudioSourceSequence> inDocument,
                          const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                          bool inIsSpectral);
-    ~AnalyzeScanOperation() override;
 
     /// The operation's own; null when there is no such kernel.
     dsp::DSPAnalyzer* GetDSPAnalyzer() const { return mKernel.get(); }

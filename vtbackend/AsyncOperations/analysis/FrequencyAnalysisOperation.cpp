@@ -20,8 +20,6 @@ FrequencyAnalysisOperation::FrequencyAnalysisOperation(const vidavad::UTF16Strin
       mLength(inLength),
       mResult(new FrequencyAnalysisResultData) {}
 
-FrequencyAnalysisOperation::~FrequencyAnalysisOperation() = default;
-
 void FrequencyAnalysisOperation::Initialize(FFTSize inFFTSize, WindowType inWindow) {
     mFFTSize = inFFTSize;
     mWindow = inWindow;

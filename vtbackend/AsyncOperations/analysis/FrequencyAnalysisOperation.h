@@ -13,7 +13,6 @@ public:
     FrequencyAnalysisOperation(const vidavad::UTF16String& inProgressDescription,
                                const vidavad::UTF16String& inGeneralDescription,
                                const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength);
-    ~FrequencyAnalysisOperation() override;
 
     void Initialize(FFTSize inFFTSize, WindowType inWindow);  // before it is queued
     /// Empty until the operation has ended.

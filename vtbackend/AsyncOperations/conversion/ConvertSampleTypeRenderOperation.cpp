@@ -303,8 +303,6 @@ ConvertSampleTypeRenderOperation::ConvertSampleTypeRenderOperation(const vidavad
     : ConvertSampleTypeRenderOperation(inHistoryDescription, inProgressDescription, inGeneralDescription,
                                        std::move(inDocument), inParameters, inReadSpectralAudio, nullptr) {}
 
-ConvertSampleTypeRenderOperation::~ConvertSampleTypeRenderOperation() = default;
-
 void ConvertSampleTypeRenderOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
     mDocument = std::move(inDocument);
 }

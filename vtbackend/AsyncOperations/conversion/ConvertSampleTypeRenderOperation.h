@@ -34,7 +34,6 @@ public:
                                      boost::intrusive_ptr<AudioSourceSequence> inDocument,
                                      const ConvertSampleTypeParameters& inParameters, bool inReadSpectralAudio,
                                      boost::intrusive_ptr<afs::VirtualAudioFile> inOutputFile);
-    ~ConvertSampleTypeRenderOperation() override;
 
     void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it starts
 

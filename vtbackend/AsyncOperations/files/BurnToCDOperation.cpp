@@ -27,8 +27,6 @@ BurnToCDOperation::BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBu
       mBurner(std::move(inBurner)),
       mLayout(std::move(inLayout)) {}
 
-BurnToCDOperation::~BurnToCDOperation() = default;
-
 /// Only when the burn begins: until then the burner may write for another operation.
 void BurnToCDOperation::InstallCallbacks() {
     mBurner->SetCDAudioDataFxn(

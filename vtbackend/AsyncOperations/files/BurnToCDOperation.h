@@ -21,7 +21,6 @@ class BurnToCDOperation : public AsyncOperation {
 public:
     /// The burner belongs to the operation from the burn's beginning to its end.
     BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBurner, boost::intrusive_ptr<CDSequence> inLayout);
-    ~BurnToCDOperation() override;
 
     const vidavad::UTF16String& GetSuccessMessage() const { return mSuccessMessage; }  // for tests and verified burns
 

@@ -165,8 +165,6 @@ ConformOperation::ConformOperation(const vidavad::UTF16String& inProgressDescrip
                                    boost::intrusive_ptr<MediaReader> inReader)
     : AsyncOperation(inProgressDescription, inGeneralDescription), mReader(std::move(inReader)) {}
 
-ConformOperation::~ConformOperation() = default;
-
 void ConformOperation::Process() {
     VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
     const float firstPercent = WaitForMedia();

@@ -19,7 +19,6 @@ class ConformOperation : public AsyncOperation {
 public:
     ConformOperation(const vidavad::UTF16String& inProgressDescription,
                      const vidavad::UTF16String& inGeneralDescription, boost::intrusive_ptr<MediaReader> inReader);
-    ~ConformOperation() override;
 
     /// The whole file, from position 0 on; empty without a frame.
     virtual void GetAudioData(AudioSelection& outSelection) const;

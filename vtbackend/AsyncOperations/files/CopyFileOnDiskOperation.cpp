@@ -43,8 +43,6 @@ CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inP
       mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
       mHandlerID(inHandlerID) {}
 
-CopyFileOnDiskOperation::~CopyFileOnDiskOperation() = default;
-
 void CopyFileOnDiskOperation::Process() {
     try {
         Copy();

@@ -25,7 +25,6 @@ public:
                             const vidavad::UTF16String& inGeneralDescription, const File& inSource,
                             const File& inTarget, const boost::intrusive_ptr<XmpMetadata>& inMetadata,
                             std::uint32_t inHandlerID);
-    ~CopyFileOnDiskOperation() override;
 
 protected:
     void Process() override;

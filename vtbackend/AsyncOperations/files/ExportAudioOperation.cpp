@@ -217,8 +217,6 @@ ExportAudioOperation::ExportAudioOperation(
     if (mSettings) mSettings->KeepMetadata();
 }
 
-ExportAudioOperation::~ExportAudioOperation() = default;
-
 void ExportAudioOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
     mDocument = std::move(inDocument);
     mSettings->SetSampleCount(mDocument->GetDuration());

@@ -49,7 +49,6 @@ public:
                          std::uint32_t inOptions, bool inSavePeakFile, ExportConstants::ExportType inType,
                          bool inReadSpectralAudio, std::int64_t inRangeStart, std::int64_t inRangeLength,
                          bool inIsRanged);
-    ~ExportAudioOperation() override;
 
     void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it starts; not null
 

@@ -33,8 +33,6 @@ ExtractFromCDOperation::ExtractFromCDOperation(const vidavad::UTF16String& inPro
       mResult(GetFormatOfDisc()),
       mChannels(cd::kChannels, std::vector<float>(kSectorsPerRead * cd::kFramesPerSector)) {}
 
-ExtractFromCDOperation::~ExtractFromCDOperation() = default;
-
 /// One that reads a track ends as completed, with what it has. One that still waits would never tell its end.
 void ExtractFromCDOperation::Cancel() {
     mIsCanceled = true;

@@ -22,7 +22,6 @@ public:
     ExtractFromCDOperation(const vidavad::UTF16String& inProgressDescription,
                            const vidavad::UTF16String& inGeneralDescription, boost::intrusive_ptr<CDDevice> inDevice,
                            std::uint32_t inTrack);
-    ~ExtractFromCDOperation() override;
 
     void Cancel() override;
     virtual std::int64_t GetTrackSamples() const;  // of the whole track

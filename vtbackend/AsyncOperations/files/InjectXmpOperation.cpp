@@ -17,8 +17,6 @@ InjectXmpOperation::InjectXmpOperation(const vidavad::UTF16String& inProgressDes
       mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
       mHandlerID(static_cast<std::uint32_t>(inHandlerID)) {}
 
-InjectXmpOperation::~InjectXmpOperation() = default;
-
 void InjectXmpOperation::Process() {
     static const AsyncOperationError error(
         AsyncOperationError::kGenericFailure,

@@ -19,7 +19,6 @@ public:
     InjectXmpOperation(const vidavad::UTF16String& inProgressDescription,
                        const vidavad::UTF16String& inGeneralDescription, const vidavad::UTF16String& inPath,
                        const boost::intrusive_ptr<XmpMetadata>& inMetadata, int inHandlerID);
-    ~InjectXmpOperation() override;
 
 protected:
     void Process() override;

@@ -39,8 +39,6 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
         mRenderedFile = afs::AudioFileSystem::AudioFileCreate(mFormat);
 }
 
-BounceToTrackOperation::~BounceToTrackOperation() = default;
-
 BounceToTrackOperation::FilePtr BounceToTrackOperation::GetRenderedFile() const {
     return mRenderedFile;
 }

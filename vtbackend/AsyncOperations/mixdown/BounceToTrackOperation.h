@@ -27,7 +27,6 @@ public:
                            std::int64_t inClipStart, std::int64_t inClipEnd,
                            zodedezezuriz::AudioSampleType inSampleType, const vidavad::filesupport::File& inFile,
                            bool inUseDocumentFormat, const zodedezezuriz::AudioFormat& inFormat);
-    ~BounceToTrackOperation() override;
 
     FilePtr GetRenderedFile() const;
     /// For a result that is not wanted: lets go of the file on disk too.

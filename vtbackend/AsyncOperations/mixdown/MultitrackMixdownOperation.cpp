@@ -40,8 +40,6 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
     mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat);
 }
 
-MultitrackMixdownOperation::~MultitrackMixdownOperation() = default;
-
 void MultitrackMixdownOperation::Process() {
     if (mLength < 1) return;
     mResult.CheckFile();

@@ -24,7 +24,6 @@ public:
                                const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
                                std::int64_t inStart, std::int64_t inLength, bool inTail,
                                const zodedezezuriz::AudioFormat& inOutputFormat);
-    ~MultitrackMixdownOperation() override;
 
     /// All that was written, the tail too; empty when nothing was.
     void GetAudioData(AudioSelection& outSelection) const;

@@ -50,8 +50,6 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
     mCouldNotOpenFile = !mRenderedFile;
 }
 
-TrackMixdownOperation::~TrackMixdownOperation() = default;
-
 std::int64_t TrackMixdownOperation::GetBoundsInfo(const AudioClipTrackPtr& inTrack, int inSampleRate,
                                                   std::int64_t& outStart, std::int64_t& outEnd, std::int64_t& outTail,
                                                   bool inTail) {

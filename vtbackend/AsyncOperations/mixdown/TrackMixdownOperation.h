@@ -28,7 +28,6 @@ public:
     TrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                           const vidavad::UTF16String& inGeneralDescription, const AudioClipTrackPtr& inTrack,
                           const vidavad::filesupport::File& inFile, bool inTail);
-    ~TrackMixdownOperation() override;
 
     /// From the start of the first clip to the end of the one that reaches furthest, in samples; the length is
     /// returned.

@@ -26,8 +26,6 @@ AudioFilterRenderOperation::AudioFilterRenderOperation(boost::intrusive_ptr<luma
     if (GetDocument()) mEffect->FitAtRest(GetDocument()->GetAudioFormat(), perf::GetSequenceRendererBlockSize());
 }
 
-AudioFilterRenderOperation::~AudioFilterRenderOperation() = default;
-
 void AudioFilterRenderOperation::ReleaseSnapshot() {
     DocumentRenderOperation::ReleaseSnapshot();
     mComponent.reset();

@@ -21,7 +21,6 @@ public:
                                const vidavad::UTF16String& inGeneralDescription,
                                boost::intrusive_ptr<AudioSourceSequence> inDocument,
                                const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength);
-    ~AudioFilterRenderOperation() override;
 
 protected:
     boost::intrusive_ptr<AudioComponent> CreateMainComponent() override;

@@ -21,8 +21,6 @@ ChannelMappingRenderOperation::ChannelMappingRenderOperation(const vidavad::UTF1
     : RenderOperation(inProgressDescription, inGeneralDescription),
       mTargetChannels(OmitAbsentChannels(inTargetChannels)) {}
 
-ChannelMappingRenderOperation::~ChannelMappingRenderOperation() = default;
-
 void ChannelMappingRenderOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
     mDocument = std::move(inDocument);
 }

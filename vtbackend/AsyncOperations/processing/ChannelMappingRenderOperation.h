@@ -20,7 +20,6 @@ public:
     ChannelMappingRenderOperation(const vidavad::UTF16String& inProgressDescription,
                                   const vidavad::UTF16String& inGeneralDescription,
                                   const AudioSourceChannelGroup& inTargetChannels);
-    ~ChannelMappingRenderOperation() override;
 
     /// Before the operation is queued.
     void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);

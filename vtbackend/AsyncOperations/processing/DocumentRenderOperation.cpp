@@ -3,22 +3,11 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace vtb {
-
-DocumentRenderOperation::DocumentRenderOperation(const vidavad::UTF16String& inProgressDescription,
-                                                 const vidavad::UTF16String& inGeneralDescription,
-                                                 AudioSourceSequence::Ptr inDocument,
-                                                 const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
-                                                 std::int64_t inLength)
-    : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength) {}
-
-DocumentRenderOperation::~DocumentRenderOperation() = default;
 
 void DocumentRenderOperation::TakeSnapshot() {
     AsyncSequenceRenderOperation::TakeSnapshot();

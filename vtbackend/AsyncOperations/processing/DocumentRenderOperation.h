@@ -1,24 +1,18 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
-
-#include <cstdint>
 
 namespace vtb {
 
 class AudioComponent;
-class AudioSourceSequenceRenderer;
 
 /// Renders the region through the document's components, as they are set when the operation starts.
 class DocumentRenderOperation : public AsyncSequenceRenderOperation {
 public:
-    DocumentRenderOperation(const vidavad::UTF16String& inProgressDescription,
-                            const vidavad::UTF16String& inGeneralDescription,
-                            boost::intrusive_ptr<AudioSourceSequence> inDocument,
-                            const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength);
-    ~DocumentRenderOperation() override;
+    using AsyncSequenceRenderOperation::AsyncSequenceRenderOperation;
 
 protected:
     void TakeSnapshot() override;

@@ -19,8 +19,6 @@ FrequencyBandSplitterOperation::FrequencyBandSplitterOperation(
     : AudioOfflineProcessRenderOperation(inEffect, inProgressDescription, inGeneralDescription, std::move(inDocument),
                                          inChannels, inStart, inLength, inIsSpectral, {}) {}
 
-FrequencyBandSplitterOperation::~FrequencyBandSplitterOperation() = default;
-
 void FrequencyBandSplitterOperation::DoProcess() {
     std::vector<boost::intrusive_ptr<vtc::DefaultOfflineWriter>> writers;
     const EndOfRun end([&] {

@@ -18,7 +18,6 @@ public:
                                    boost::intrusive_ptr<AudioSourceSequence> inDocument,
                                    const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                                    std::int64_t inLength, bool inIsSpectral);
-    ~FrequencyBandSplitterOperation() override;
 
     // Once the operation has ended. A band counts from 0 and lies at the start of its selection; one that is not there
     // leaves the selection alone.

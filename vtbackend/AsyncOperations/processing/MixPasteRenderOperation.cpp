@@ -34,8 +34,6 @@ MixPasteRenderOperation::MixPasteRenderOperation(const vidavad::UTF16String& inP
     mSettings.repeatCount = mSettings.repeat ? std::max(mSettings.repeatCount, 0) : 1;
 }
 
-MixPasteRenderOperation::~MixPasteRenderOperation() = default;
-
 void MixPasteRenderOperation::SetCopiedAudio(AudioSourceSequence::Ptr inCopied) {
     mCopied = std::move(inCopied);
 }

@@ -25,7 +25,6 @@ public:
                             const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                             std::int64_t inDestinationLength, std::int64_t inCopiedLength,
                             const MixPasteSettings& inSettings);
-    ~MixPasteRenderOperation() override;
 
     // Before the operation is queued.
     void SetCopiedAudio(boost::intrusive_ptr<AudioSourceSequence> inCopied);

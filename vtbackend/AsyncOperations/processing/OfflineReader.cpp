@@ -22,8 +22,6 @@ OfflineReader::OfflineReader(const AudioSourceChannelGroup& inChannels, std::int
       mReportProgress(std::move(inReportProgress)),
       mRest(inChannels.size(), kHistoryLength) {}
 
-OfflineReader::~OfflineReader() = default;
-
 bool OfflineReader::GetAudio(float* const* outChannels, std::uint64_t inChannels, std::int64_t inPosition,
                              int inCount) {
     if (inCount < 1) return true;

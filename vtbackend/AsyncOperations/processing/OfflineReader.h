@@ -19,7 +19,6 @@ public:
     /// The function gets the percentage of the region that lies before each read; it may be empty.
     OfflineReader(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                   bool inIsSpectral, std::function<void(float inPercent)> inReportProgress);
-    ~OfflineReader() override;
 
     std::uint64_t GetChannelCount() override { return mChannels.size(); }
     bool GetAudio(float* const* outChannels, std::uint64_t inChannels, std::int64_t inPosition, int inCount) override;

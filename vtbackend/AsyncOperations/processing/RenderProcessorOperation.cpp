@@ -39,8 +39,6 @@ RenderProcessorOperation::RenderProcessorOperation(const vidavad::UTF8String& in
     GetResult().SetStart(mRenderStart);
 }
 
-RenderProcessorOperation::~RenderProcessorOperation() = default;
-
 void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
     outSelection = GetResult().GetSelection();
     MapSelectionToChannelGroup(GetChannels(), outSelection, false);

@@ -33,7 +33,6 @@ public:
                              const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                              std::int64_t inLeadIn, std::int64_t inLeadOut, bool inIsAutoCrossfadeAllowed,
                              bool inIsSpectral);
-    ~RenderProcessorOperation() override;
 
     void GetAudioData(AudioSelection& outSelection) override;
     dsp::DSPProcess* GetDSPProcessor() const { return mProcessor.get(); }  // null: there is none of that id

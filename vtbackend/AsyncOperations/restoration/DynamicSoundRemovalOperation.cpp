@@ -94,8 +94,6 @@ DynamicSoundRemovalOperation::DynamicSoundRemovalOperation(const vidavad::UTF16S
         if (inExample[i]) std::copy_n(inExample[i], inExampleLength, channels[i]);
 }
 
-DynamicSoundRemovalOperation::~DynamicSoundRemovalOperation() = default;
-
 std::int64_t DynamicSoundRemovalOperation::GetLeadIn() const {
     const std::int64_t size = mSettings.fftSize, hop = mSettings.hopSize;
     return std::max<std::int64_t>(1, (size + hop - 1) / hop - 1) * hop;

@@ -31,7 +31,6 @@ public:
                                  const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                                  const float* const* inExample, std::int64_t inExampleLength,
                                  const DynamicSoundRemovalSettings& inSettings);
-    ~DynamicSoundRemovalOperation() override;
 
 protected:
     void DoProcess() override;

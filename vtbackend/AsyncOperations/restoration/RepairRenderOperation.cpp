@@ -38,8 +38,6 @@ RepairRenderOperation::RepairRenderOperation(const vidavad::UTF16String& inProgr
       mHighFrequency(inHighFrequency),
       mMask(spectral::BitMask::CreateByCopy(inMask)) {}
 
-RepairRenderOperation::~RepairRenderOperation() = default;
-
 std::int64_t RepairRenderOperation::GetMaximumLength() {
     return dsp::CFillIn::GetMaximumLength();
 }

@@ -24,7 +24,6 @@ public:
                           const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                           std::uint32_t inFFTSize, double inLowFrequency, double inHighFrequency,
                           boost::intrusive_ptr<spectral::BitMask> inMask);
-    ~RepairRenderOperation() override;
 
     static std::int64_t GetMaximumLength();  // frames
 

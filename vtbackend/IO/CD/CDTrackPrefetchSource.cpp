@@ -27,8 +27,6 @@ CDTrackPrefetchSource::CDTrackPrefetchSource(boost::intrusive_ptr<CDDevice> inDe
     mSectors.resize(kSectorsPerFrame * cd::kBytesPerSector);
 }
 
-CDTrackPrefetchSource::~CDTrackPrefetchSource() = default;
-
 std::int64_t CDTrackPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
     if (!mDevice) return -1;
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;

@@ -16,7 +16,6 @@ class CDTrackPrefetchSource : public zedevirav::AudioPrefetchSource {
 public:
     CDTrackPrefetchSource(boost::intrusive_ptr<CDDevice> inDevice,
                           std::int64_t inSampleCount);  // null: it gives nothing
-    ~CDTrackPrefetchSource() override;
 
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
 

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 namespace wave {
 
@@ -40,24 +41,13 @@ constexpr std::array<std::uint32_t, 18> kSpeakerLabels{100, 101, 102, 103, 104, 
                                                        109, 110, 111, 112, 114, 113, 115, 117, 116};
 
 WaveFormatKind KindOfTag(std::uint16_t inTag, WaveFormatKind inOtherwise) {
-    switch (inTag) {
-        case kTag_PCM:
-            return kWaveFormat_PCM;
-        case kTag_Float:
-            return kWaveFormat_Float;
-        case kTag_ADPCM:
-            return kWaveFormat_ADPCM;
-        case kTag_IMAADPCM:
-            return kWaveFormat_IMAADPCM;
-        case kTag_ALaw:
-            return kWaveFormat_ALaw;
-        case kTag_MuLaw:
-            return kWaveFormat_MuLaw;
-        case kTag_GSM610:
-            return kWaveFormat_GSM610;
-        default:
-            return inOtherwise;
-    }
+    constexpr std::pair<std::uint16_t, WaveFormatKind> kKinds[] = {
+        {kTag_PCM, kWaveFormat_PCM},           {kTag_Float, kWaveFormat_Float}, {kTag_ADPCM, kWaveFormat_ADPCM},
+        {kTag_IMAADPCM, kWaveFormat_IMAADPCM}, {kTag_ALaw, kWaveFormat_ALaw},   {kTag_MuLaw, kWaveFormat_MuLaw},
+        {kTag_GSM610, kWaveFormat_GSM610}};
+    for (const auto& [tag, kind] : kKinds)
+        if (tag == inTag) return kind;
+    return inOtherwise;
 }
 
 void ApplySubFormat(const Guid& inSubFormat, WaveFormatInfo& ioFormat) {

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <utility>
 
 namespace wave {
 
@@ -210,26 +211,9 @@ WaveOpenResult ReadFormat(IPlatformByteStream& inFile, const std::vector<WaveChu
 }
 
 WaveOpenResult ResultOfKind(WaveFormatKind inKind) {
-    switch (inKind) {
-        case kWaveFormat_PCM:
-        case kWaveFormat_Float:
-        case kWaveFormat_AmbisonicPCM:
-        case kWaveFormat_AmbisonicFloat:
-            return kWaveOpen_Success;
-        case kWaveFormat_ADPCM:
-            return kWaveOpen_ADPCM;
-        case kWaveFormat_IMAADPCM:
-            return kWaveOpen_IMAADPCM;
-        case kWaveFormat_ALaw:
-            return kWaveOpen_ALaw;
-        case kWaveFormat_MuLaw:
-            return kWaveOpen_MuLaw;
-        case kWaveFormat_GSM610:
-            return kWaveOpen_GSM610;
-        case kWaveFormat_Other:
-            break;
-    }
-    return kWaveOpen_UnsupportedTag;
+    if (inKind == kWaveFormat_Other) return kWaveOpen_UnsupportedTag;
+    if (inKind < kWaveFormat_ADPCM || inKind > kWaveFormat_GSM610) return kWaveOpen_Success;
+    return static_cast<WaveOpenResult>(kWaveOpen_ADPCM + (inKind - kWaveFormat_ADPCM));  // in the same order
 }
 
 }  // namespace
@@ -253,34 +237,22 @@ WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk
 }
 
 const char* DescribeWaveOpenResult(WaveOpenResult inResult) {
-    switch (inResult) {
-        case kWaveOpen_Success:
-            return "";
-        case kWaveOpen_FileMissing:
-            return "The file does not exist.";
-        case kWaveOpen_NotWave:
-            return "The file is not a WAVE or RF64 file.";
-        case kWaveOpen_ReadError:
-            return "The file could not be read.";
-        case kWaveOpen_FormatMissing:
-            return "The file is damaged: it does not say which audio format it has.";
-        case kWaveOpen_FormatTooLarge:
-        case kWaveOpen_FormatUnreadable:
-            return "The file is damaged: its audio format cannot be read.";
-        case kWaveOpen_SamplesMissing:
-            return "The file is damaged: it has no audio.";
-        case kWaveOpen_ADPCM:
-        case kWaveOpen_IMAADPCM:
-            return "The file is compressed as ADPCM, which is not supported.";
-        case kWaveOpen_ALaw:
-            return "The file is compressed as A-law, which is not supported.";
-        case kWaveOpen_MuLaw:
-            return "The file is compressed as mu-law, which is not supported.";
-        case kWaveOpen_GSM610:
-            return "The file is compressed as GSM 6.10, which is not supported.";
-        case kWaveOpen_UnsupportedTag:
-            break;
-    }
+    constexpr std::pair<WaveOpenResult, const char*> kTexts[] = {
+        {kWaveOpen_Success, ""},
+        {kWaveOpen_FileMissing, "The file does not exist."},
+        {kWaveOpen_NotWave, "The file is not a WAVE or RF64 file."},
+        {kWaveOpen_ReadError, "The file could not be read."},
+        {kWaveOpen_FormatMissing, "The file is damaged: it does not say which audio format it has."},
+        {kWaveOpen_FormatTooLarge, "The file is damaged: its audio format cannot be read."},
+        {kWaveOpen_FormatUnreadable, "The file is damaged: its audio format cannot be read."},
+        {kWaveOpen_SamplesMissing, "The file is damaged: it has no audio."},
+        {kWaveOpen_ADPCM, "The file is compressed as ADPCM, which is not supported."},
+        {kWaveOpen_IMAADPCM, "The file is compressed as ADPCM, which is not supported."},
+        {kWaveOpen_ALaw, "The file is compressed as A-law, which is not supported."},
+        {kWaveOpen_MuLaw, "The file is compressed as mu-law, which is not supported."},
+        {kWaveOpen_GSM610, "The file is compressed as GSM 6.10, which is not supported."}};
+    for (const auto& [result, text] : kTexts)
+        if (result == inResult) return text;
     return "The audio format of the file is not supported.";
 }
 
