@@ -28,8 +28,7 @@ void AudioSourceSequencePlaybackStream::CreateInputSource() {
     SetInputSource(nullptr);  // the file before may have the same name
     AudioFormat format = GetAudioFormat();
     format.SetSampleType(mInputSampleType);
-    const Take::FilePtr file(mInputPath ? new PlayerAudioFileInterface(*mInputPath, format)
-                                        : new PlayerAudioFileInterface(format));
+    const Take::FilePtr file(new PlayerAudioFileInterface(mInputPath, format));
     const boost::intrusive_ptr<zedevirav::AudioInputSource> source(new zedevirav::AudioInputSource(format, file));
     SetInputSource(source);
     // Raised by this stream, at the end of a recording. By then there may be a source for the next one.

@@ -365,6 +365,16 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
                 test::Samples(before[1].begin() + rest, before[1].begin() + rest + 1000)});
 }
 
+TEST_F(DocumentRecordingThreads, NeedsNoRoomOnAFullDiskBeforeItBegins) {
+    int shortages = 0;
+    const boost::signals2::scoped_connection connection =
+        afs::AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect([&](afs::AudioFileSystem*) { ++shortages; });
+    store.SetFree(0);
+    const auto window = NewPlayerFactory::Create(document);
+    store.Pump();
+    EXPECT_EQ(shortages, 0);
+}
+
 TEST_F(DocumentRecordingThreads, IsToldOfWhenTheDiskRefusesItsEnd) {
     std::atomic<int> warnings = 0;
     const boost::signals2::scoped_connection connection =

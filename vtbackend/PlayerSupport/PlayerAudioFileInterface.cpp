@@ -13,13 +13,14 @@ namespace vtb {
 
 using afs::AudioFileSystem;
 
-PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& inPath,
+PlayerAudioFileInterface::PlayerAudioFileInterface(std::optional<vidavad::UTF16String> inPath,
                                                    const zodedezezuriz::AudioFormat& inFormat)
-    : mPath(inPath) {
+    : mPath(std::move(inPath)) {
     TakeFormat(inFormat);
 }
 
 void PlayerAudioFileInterface::Open(const ChoosePath& inChoosePath) {
+    if (!mPath && !mFile) MakeTemporaryFile();
     if (!mPath) return;
     const vidavad::UTF16String path = *std::exchange(mPath, std::nullopt);
     if (path.empty()) {  // no drive will ever make it

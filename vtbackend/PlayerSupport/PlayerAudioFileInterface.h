@@ -27,9 +27,10 @@ class PlayerAudioFileInterface : public zedevirav::AudioFileInterface, public vi
 public:
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
 
-    /// A new WAVE file, which is written in place. One that has the name stays until Open.
-    PlayerAudioFileInterface(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
-    /// Temporary storage.
+    /// A new WAVE file, which is written in place, or temporary storage. It is made by Open: until then a file that has
+    /// the name stays, and a full disk need make no room.
+    PlayerAudioFileInterface(std::optional<vidavad::UTF16String> inPath, const zodedezezuriz::AudioFormat& inFormat);
+    /// Temporary storage, at once.
     explicit PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat);
     explicit PlayerAudioFileInterface(FilePtr inFile);                  // may be null
     PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);  // the same file
@@ -65,7 +66,7 @@ private:
 
     zodedezezuriz::AudioFormat mFormat;         // of the file, which has its own order of speakers
     std::vector<std::uint64_t> mFileChannels;   // what they hold
-    std::optional<vidavad::UTF16String> mPath;  // of a file that is yet to be made
+    std::optional<vidavad::UTF16String> mPath;  // of a WAVE file that is yet to be made
     FilePtr mFile;
     bool mIsRefusalTold = false;  // until a write succeeds
 
