@@ -303,6 +303,22 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     }
 }
 
+TEST(HostProgramThreads, LeavesNoNoteWhenItEnds) {
+    if (test::ChildProcess::IsInside()) {
+        RunInHome([] {
+            host::Notebook notebook;
+            const host::Media media(test::MakeDocument(test::MakeChannels(2, kRate)));
+            const AsyncOperation::Ptr note = notebook.Write({media}).Start();
+            while (note->GetOperationStatus() == AsyncOperation::NotStarted) std::this_thread::yield();
+        });
+        return;
+    }
+    const test::TempFolder home;
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    for (const auto& left : std::filesystem::recursive_directory_iterator(home.Path()))
+        EXPECT_FALSE(left.is_regular_file()) << left.path();
+}
+
 TEST(HostProgramThreads, SavesWhileItsTerminalIsClosed) {
     if (test::ChildProcess::IsInside()) {
         std::signal(SIGTERM, SIG_IGN);  // as nohup leaves SIGHUP

@@ -150,6 +150,7 @@ void CheckEnd(const AsyncOperation::Ptr& inOperation) {
 }
 
 void Job::Process() {
+    if (SetProgress(0)) return;  // cancelled before it could begin
     try {
         body(*this);
     } catch (const std::runtime_error& error) {
