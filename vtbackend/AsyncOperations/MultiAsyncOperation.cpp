@@ -45,16 +45,6 @@ MultiAsyncOperation::WeightedOperation MultiAsyncOperation::GetCurrentOperation(
     return mCurrentIndex < mOperations.size() ? mOperations[mCurrentIndex] : WeightedOperation(nullptr, 1.0f);
 }
 
-MultiAsyncOperation::WeightedOperation MultiAsyncOperation::GetCurrentOperation(bool inAdvance) {
-    const std::lock_guard lock(mMutex);
-    if (inAdvance) {
-        const auto [operation, weight] = GetCurrentOperation();
-        if (operation && operation->GetOperationStatus() == Completed) mCompletedWeight += weight;
-        ++mCurrentIndex;
-    }
-    return GetCurrentOperation();
-}
-
 float MultiAsyncOperation::GetProgress() const {
     std::unique_lock lock(mMutex);
     const auto [operation, weight] = GetCurrentOperation();
@@ -71,8 +61,7 @@ void MultiAsyncOperation::OnSubOperationProgressChanged() {
 }
 
 void MultiAsyncOperation::Process() {
-    auto current = GetCurrentOperation().first;
-    while (current) {
+    while (const Ptr current = GetCurrentOperation().first) {
         {
             const boost::signals2::scoped_connection progress =
                 current->ConnectToProgressChangedSignal([this](float, bool) { OnSubOperationProgressChanged(); });
@@ -83,7 +72,10 @@ void MultiAsyncOperation::Process() {
         if (status == Failed) throw AsyncOperationException(error);
         for (unsigned i = 0; i < error.GetWarningCount(); ++i) Warn(error.GetWarningText(i));
         if (status != Completed) break;
-        current = GetCurrentOperation(true).first;
+        const std::lock_guard lock(mMutex);
+        if (GetCurrentOperation().first != current) break;  // a cancel has taken them all
+        mCompletedWeight += GetCurrentOperation().second;
+        ++mCurrentIndex;
     }
 }
 

@@ -48,8 +48,6 @@ protected:
 
 private:
     WeightedOperation GetCurrentOperation() const;
-    /// Goes on to the next place.
-    WeightedOperation GetCurrentOperation(bool inAdvance);
     std::vector<Ptr> TakeWaitingOperations();
     void OnSubOperationProgressChanged();
 
@@ -58,7 +56,7 @@ private:
     std::vector<Ptr> mReplaced;  // somebody may still hold references to their texts
     const float mTotalWeight;
     float mCompletedWeight = 0.0f;
-    std::uint64_t mCurrentIndex = 0;  // may lie behind the last
+    std::uint64_t mCurrentIndex = 0;
     std::atomic<bool> mUsesOwnDescription{false};
 };
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <map>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -16,46 +15,25 @@ using namespace zodedezezuriz;
 
 namespace {
 
-/// Numbers in their order, then NaN.
-struct LegacyKeyLess {
-    bool operator()(double inLeft, double inRight) const {
-        if (std::isnan(inLeft) == std::isnan(inRight)) return inLeft < inRight;
-        return std::isnan(inRight);
-    }
-};
-
-template <class T>
-using LegacyTable = std::map<double, T, LegacyKeyLess>;
-
-const LegacyTable<VideoFormat::Rate>& KnownFrameRates() {
-    static const auto& sTable = *new LegacyTable<VideoFormat::Rate>([] {
-        LegacyTable<VideoFormat::Rate> table;
-        for (const FrameRate& rate :
-             {kFrameRate_Zero, kFrameRate_Video10, kFrameRate_Video12, kFrameRate_Video12_5, kFrameRate_Video15,
-              kFrameRate_23976, kFrameRate_Film24, kFrameRate_VideoPAL, kFrameRate_VideoNTSC, kFrameRate_Video30,
-              kFrameRate_VideoPAL_HD, kFrameRate_VideoNTSC_HD, kFrameRate_Video60, kFrameRate_Video100,
-              kFrameRate_Video1000}) {
-            const bool isRate = rate != kFrameRate_Zero;
-            table[isRate ? double(kTicksPerSecond) / double(rate.GetTicksPerFrame()) : 0.0] = FrameRateToRatio(rate);
-        }
-        return table;
-    }());
-    return sTable;
+std::optional<VideoFormat::Rate> FindKnownFrameRate(double inFramesPerSecond) {
+    if (inFramesPerSecond == 0.0) return FrameRateToRatio(kFrameRate_Zero);
+    for (const FrameRate& rate :
+         {kFrameRate_Video10, kFrameRate_Video12, kFrameRate_Video12_5, kFrameRate_Video15, kFrameRate_23976,
+          kFrameRate_Film24, kFrameRate_VideoPAL, kFrameRate_VideoNTSC, kFrameRate_Video30, kFrameRate_VideoPAL_HD,
+          kFrameRate_VideoNTSC_HD, kFrameRate_Video60, kFrameRate_Video100, kFrameRate_Video1000})
+        if (double(kTicksPerSecond) / double(rate.GetTicksPerFrame()) == inFramesPerSecond)
+            return FrameRateToRatio(rate);
+    return {};
 }
 
-const LegacyTable<PixelAspectRatio>& KnownPixelAspectRatios() {
-    static const auto& sTable = *new LegacyTable<PixelAspectRatio>([] {
-        LegacyTable<PixelAspectRatio> table;
-        for (const PixelAspectRatio& ratio :
-             {kPixelAspectRatio_Square, kPixelAspectRatio_DVNTSC, kPixelAspectRatio_DVNTSCWide, kPixelAspectRatio_DVPAL,
-              kPixelAspectRatio_DVPALWide, kPixelAspectRatio_DVNTSC_Incorrect, kPixelAspectRatio_DVNTSCWide_Incorrect,
-              kPixelAspectRatio_DVPAL_Incorrect, kPixelAspectRatio_DVPAL_TooPrecise,
-              kPixelAspectRatio_DVPALWide_Incorrect, kPixelAspectRatio_Anamorphic, kPixelAspectRatio_HDAnamorphic1080,
-              kPixelAspectRatio_DVCProHD})
-            table[ratio.ToDouble()] = ratio;
-        return table;
-    }());
-    return sTable;
+std::optional<PixelAspectRatio> FindKnownPixelAspectRatio(double inRatio) {
+    for (const PixelAspectRatio& ratio :
+         {kPixelAspectRatio_Square, kPixelAspectRatio_DVNTSC, kPixelAspectRatio_DVNTSCWide, kPixelAspectRatio_DVPAL,
+          kPixelAspectRatio_DVPALWide, kPixelAspectRatio_DVNTSC_Incorrect, kPixelAspectRatio_DVNTSCWide_Incorrect,
+          kPixelAspectRatio_DVPAL_Incorrect, kPixelAspectRatio_DVPAL_TooPrecise, kPixelAspectRatio_DVPALWide_Incorrect,
+          kPixelAspectRatio_Anamorphic, kPixelAspectRatio_HDAnamorphic1080, kPixelAspectRatio_DVCProHD})
+        if (ratio.ToDouble() == inRatio) return ratio;
+    return {};
 }
 
 /// The number in thousandths, rounded; nothing when it is NaN or T cannot hold it.
@@ -141,19 +119,15 @@ void VideoFormat::SetFrameRate(std::int64_t inNumerator, std::int64_t inDenomina
 }
 
 void VideoFormat::SetFrameRateLegacy(double inFramesPerSecond) {
-    const auto known = KnownFrameRates().find(inFramesPerSecond);
-    if (known != KnownFrameRates().end()) {
-        mFrameRate = known->second;
-    } else {
-        mFrameRate = Rate(ToThousandths<std::int64_t>(inFramesPerSecond).value_or(0), 1000);
-    }
+    const auto thousandths = ToThousandths<std::int64_t>(inFramesPerSecond).value_or(0);
+    mFrameRate = FindKnownFrameRate(inFramesPerSecond).value_or(Rate(thousandths, 1000));
 }
 
 void VideoFormat::SetPixelAspectRatioLegacy(double inRatio) {
-    const auto known = KnownPixelAspectRatios().find(inRatio);
+    const auto known = FindKnownPixelAspectRatio(inRatio);
     const std::uint32_t thousandths = ToThousandths<std::uint32_t>(inRatio).value_or(0);
-    if (known != KnownPixelAspectRatios().end()) {
-        mPixelAspectRatio = known->second;
+    if (known) {
+        mPixelAspectRatio = *known;
     } else if (thousandths == 0) {
         mPixelAspectRatio = kPixelAspectRatio_Unknown;
     } else {

@@ -17,6 +17,10 @@ vidavad::UTF16String AsyncOperationError::GetWarningText(unsigned inIndex) const
     return inIndex < mWarnings.size() ? mWarnings[inIndex] : vidavad::UTF16String();
 }
 
+void FailOperation(vidavad::UTF16String inText) {
+    throw AsyncOperationException({AsyncOperationError::kGenericFailure, std::move(inText)});
+}
+
 namespace {
 
 /// A sentence for each temp folder with the room that it has, or why it takes nothing.

@@ -45,6 +45,9 @@ private:
     AsyncOperationError mError;
 };
 
+/// Ends the body of an operation that can't do its work; without a text, because the host asked for what can't be.
+[[noreturn]] void FailOperation(vidavad::UTF16String inText = {});
+
 /// Rendered audio could not be written to the temporary files.
 AsyncOperationError CreateTempFileWriteError();
 /// A document holds audio that cannot be read, for example because its file was cut short.

@@ -23,7 +23,7 @@ AnalyzeScanOperation::AnalyzeScanOperation(const vidavad::UTF8String& inKernel,
 }
 
 void AnalyzeScanOperation::DoProcess() {
-    if (!mKernel) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (!mKernel) FailOperation();
     if (!mKernel->Start(GetStart(), GetLength())) {
         SetProgress(100.0f);
         return;

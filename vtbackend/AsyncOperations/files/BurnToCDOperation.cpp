@@ -56,11 +56,10 @@ void BurnToCDOperation::Process() {
     if (!Burn()) {
         DumpError();
         mBurner->Reset();  // a disc that was begun would keep everybody else from it
-        throw AsyncOperationException(AsyncOperationError(
-            AsyncOperationError::kGenericFailure,
-            isVerified ? ZString("$$$/VtBackEnd/BurnToCDOperation/VerifyFailed=Verification of the CD failed.")
-            : isTest   ? ZString("$$$/VtBackEnd/BurnToCDOperation/TestFailed=The test burn failed.")
-                       : ZString("$$$/VtBackEnd/BurnToCDOperation/BurnFailed=The CD failed to burn properly.")));
+        FailOperation(isVerified
+                          ? ZString("$$$/VtBackEnd/BurnToCDOperation/VerifyFailed=Verification of the CD failed.")
+                      : isTest ? ZString("$$$/VtBackEnd/BurnToCDOperation/TestFailed=The test burn failed.")
+                               : ZString("$$$/VtBackEnd/BurnToCDOperation/BurnFailed=The CD failed to burn properly."));
     }
     if (isVerified) {
         mSuccessMessage =

@@ -15,12 +15,8 @@ constexpr FileReplacement::Refusal kRefusal = {
     "$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.",
     "$$$/VtApp/CopyAudioOperation/FileInUse=The file is in use by another application and cannot be overwritten."};
 
-[[noreturn]] void Fail(const vidavad::UTF16String& inText) {
-    throw AsyncOperationException({AsyncOperationError::kGenericFailure, inText});
-}
-
 [[noreturn]] void FailOverMetadata() {
-    Fail(
+    FailOperation(
         vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/XmpMetadataWriteError=XMP metadata could not be written to "
                          "the file."));
 }
@@ -47,7 +43,7 @@ void CopyFileOnDiskOperation::Process() {
     try {
         Copy();
     } catch (const vidavad::filesupport::file_exception& error) {
-        Fail(NameTarget(
+        FailOperation(NameTarget(
             ExplainError("$$$/VtBackEnd/CopyFileOnDiskOperation/CopyError=The file could not be copied.", error),
             mTarget));
     }

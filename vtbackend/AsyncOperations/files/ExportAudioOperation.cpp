@@ -411,7 +411,6 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
         Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
     ioFile.CheckIsFree();  // not only when all is written
     const boost::intrusive_ptr<FerroAudioFileSettings> settings = MakeSettingsOfFile();
-    ioFile.MakePrivate();
     Check(mWriter->Initialize(ioFile.GetFile().FullPath(), settings), *mWriter, kError_Initialize,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/Initialize=Could not initialize for file writing.");
     WriterGuard writer(*mWriter);

@@ -3,7 +3,6 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
-#include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
@@ -14,14 +13,14 @@
 #include "vtbackend/queues/AsyncOperationError.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <filesystem>
-#include <mutex>
-#include <set>
+#include <string>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -35,22 +34,14 @@ namespace {
 
 constexpr const char* kProtectedText = "$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.";
 
-/// The files that are being written. Two exports may have been given the same name.
-class Names {
-public:
-    static bool Take(const File& inFile) {
-        const std::lock_guard lock(sMutex);
-        return sTaken.insert(vidavad::filesupport::GetRealPath(inFile)).second;
-    }
-    static void Return(const File& inFile) {
-        const std::lock_guard lock(sMutex);
-        sTaken.erase(vidavad::filesupport::GetRealPath(inFile));
-    }
-
-private:
-    static inline std::mutex sMutex;
-    static inline std::set<vidavad::UTF8String> sTaken;
-};
+/// Nobody else reads what another writes into it: it gets its rights with its place. False when somebody has the name,
+/// maybe another export that was given the same, and where no file can be made, which who writes it will tell.
+bool TakeName(const File& inFile) {
+    const std::string path = vidavad::filesupport::ToNativePath(inFile.FullPath());
+    const int file = ::open(path.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (file >= 0) ::close(file);
+    return file >= 0;
+}
 
 File GetSidecar(const File& inFile) {
     return File(XmpMetadata::GetXMPSidecarFilename(inFile.FullPath()));
@@ -122,20 +113,17 @@ FileReplacement::FileReplacement(const File& inTarget, const Refusal& inRefusal,
     : mTarget(inTarget), mRefusal(inRefusal), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
     vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
-    // Whatever lies there by the end is deleted.
-    const bool isFree =
-        !inProposal.Exists() && !GetSidecar(inProposal).Exists() && !(GetSidecar(inProposal) == GetSidecar(inTarget));
-    if (isBesideTarget && isFree && Names::Take(inProposal))
+    const bool isSidecarFree = !GetSidecar(inProposal).Exists() && !(GetSidecar(inProposal) == GetSidecar(inTarget));
+    if (isBesideTarget && isSidecarFree && TakeName(inProposal))
         mFile = File::Private(inProposal.FullPath());
     else
-        Names::Take(mFile);
+        TakeName(mFile);
 }
 
 FileReplacement::~FileReplacement() {
     if (!mIsCommitted) DeleteIfThere(mFile);
     DeleteIfThere(mSidecar);
     if (mDescriptor >= 0) ::close(mDescriptor);
-    Names::Return(mFile);
 }
 
 void FileReplacement::Refuse(const vidavad::UTF16String& inText) const {
@@ -168,10 +156,6 @@ bool FileReplacement::HasRoomFor(std::int64_t inBytes) const {
     } catch (const file_exception&) {
         return true;
     }
-}
-
-void FileReplacement::MakePrivate() {
-    fileutils::CreateAFile(mFile);  // who writes it tells what is wrong with the folder
 }
 
 void FileReplacement::Hold() {

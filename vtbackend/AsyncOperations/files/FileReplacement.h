@@ -41,7 +41,7 @@ public:
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
-    const File& GetFile() const { return mFile; }  // the one to write; not made yet
+    const File& GetFile() const { return mFile; }  // the one to write; still empty
     void CheckFolder() const;                      // that a file can be put there, before all the work is done
     void CheckIsFree() const;                      // the target, if there is one
     /// From now on nobody puts metadata into the target, until the new file has taken its place.
@@ -49,9 +49,7 @@ public:
 
     /// Where the drive tells how much it holds.
     bool HasRoomFor(std::int64_t inBytes) const;
-    /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
-    void MakePrivate();
-    /// Tells that the file has been made.
+    /// Tells that another file may have its name now.
     void Hold();
     /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
     /// them.

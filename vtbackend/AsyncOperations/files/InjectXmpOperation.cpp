@@ -18,26 +18,23 @@ InjectXmpOperation::InjectXmpOperation(const vidavad::UTF16String& inProgressDes
       mHandlerID(static_cast<std::uint32_t>(inHandlerID)) {}
 
 void InjectXmpOperation::Process() {
-    static const AsyncOperationError error(
-        AsyncOperationError::kGenericFailure,
-        vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/Error=There was a problem saving the metadata."));
-    if (!mMetadata || mPath.empty()) throw AsyncOperationException(error);
+    const auto text =
+        vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/Error=There was a problem saving the metadata.");
+    if (!mMetadata || mPath.empty()) FailOperation(text);
     if (FerroHost::Instance().KeepsXmpPacketOf(mPath)) {
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/OnlyBySaving=The metadata of this file can only be "
-                              "changed by saving the file.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/OnlyBySaving=The metadata of this file can only be "
+                             "changed by saving the file."));
     }
     if (SetProgress(33.0f)) return;
     const bool isWritten = WriteMetadataInPlace(*mMetadata, mPath, mHandlerID);
     SetProgress(66.0f);
     if (!isWritten && vidavad::filesupport::WorkMark::IsOn(vidavad::filesupport::File(mPath))) {
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/InWork=The metadata of this file cannot be changed "
-                              "while it is saved, copied or recorded.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/InWork=The metadata of this file cannot be changed "
+                             "while it is saved, copied or recorded."));
     }
-    if (!isWritten) throw AsyncOperationException(error);
+    if (!isWritten) FailOperation(text);
     SetProgress(100.0f);
 }
 

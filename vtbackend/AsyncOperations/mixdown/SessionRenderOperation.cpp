@@ -27,11 +27,10 @@ void RefuseOtherRate(const AudioClip& inClip, int inRate) {
     const int rate = inClip.GetAudioFormat().GetSampleRate();
     if (rate == inRate || inClip.IsOffline()) return;
     const auto toText = [](int inNumber) { return vidavad::utility::AsciiToUTF16(std::to_string(inNumber)); };
-    throw AsyncOperationException(
-        {AsyncOperationError::kGenericFailure,
-         vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ClipRateError=The clip \"@0\" has a sample rate of @1 Hz and "
-                          "the session one of @2 Hz, so it would be missing in the result.",
-                          inClip.GetName(), toText(rate), toText(inRate))});
+    FailOperation(
+        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ClipRateError=The clip \"@0\" has a sample rate of @1 Hz and "
+                         "the session one of @2 Hz, so it would be missing in the result.",
+                         inClip.GetName(), toText(rate), toText(inRate)));
 }
 
 void RefuseMissingSound(const MultitrackSequence& inCopy) {

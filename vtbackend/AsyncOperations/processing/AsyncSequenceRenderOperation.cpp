@@ -80,7 +80,7 @@ void AsyncSequenceRenderOperation::ReleaseSnapshot() {
 }
 
 void AsyncSequenceRenderOperation::Process() {
-    if (!mDocument) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (!mDocument) FailOperation();
     if (mChannels.empty()) return;
     mResult.CheckFile();
     RefuseOtherSampleRate(*mDocument, mResult.GetFormat());  // it has been converted meanwhile

@@ -111,7 +111,7 @@ boost::intrusive_ptr<vtc::DefaultOfflineWriter> AudioOfflineProcessRenderOperati
 }
 
 void AudioOfflineProcessRenderOperation::DoProcess() {
-    if (mCheck && !mCheck()) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (mCheck && !mCheck()) FailOperation();
 
     const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer = CreateWriter();
     const EndOfRun end([&] {

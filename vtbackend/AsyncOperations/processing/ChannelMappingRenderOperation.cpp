@@ -44,7 +44,7 @@ void ChannelMappingRenderOperation::Initialize() {
 }
 
 void ChannelMappingRenderOperation::Process() {
-    if (!mDocument) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (!mDocument) FailOperation();
     if (mTargetChannels.empty()) return;
     RendererRun run;
     run.length = mDocument->GetDuration();

@@ -36,10 +36,9 @@ void DocumentRenderOperation::RenderRegion(RendererRun inRun) {
     inRun.length = GetLength();
     for (const auto& [index, channel] : GetChannels()) {
         if (index >= GetDocument()->GetChannelCount())
-            throw AsyncOperationException(
-                {AsyncOperationError::kGenericFailure,
-                 vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ChannelError=The document no longer has all the "
-                                  "channels that were to be processed.")});
+            FailOperation(
+                vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ChannelError=The document no longer has all the "
+                                 "channels that were to be processed."));
         inRun.channels.push_back(index);
     }
     const std::int64_t block = perf::GetSequenceRendererBlockSize();

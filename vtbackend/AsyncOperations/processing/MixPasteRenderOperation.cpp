@@ -257,11 +257,10 @@ void MixPasteRenderOperation::ReleaseSnapshot() {
 
 void MixPasteRenderOperation::DoProcess() {
     const std::size_t channelCount = GetChannels().size();
-    if (!mCopied) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (!mCopied) FailOperation();
     Plan plan;
     if (!MakePlan(plan)) return;
-    if (mCopied->GetChannelCount() != channelCount)
-        throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (mCopied->GetChannelCount() != channelCount) FailOperation();
     RefuseOtherSampleRate(*mCopied, GetResult().GetFormat());
     const std::int64_t block =
         std::clamp<std::int64_t>(perf::GetProcessingBlockSize(), 1, std::max<std::int64_t>(plan.total, 1));

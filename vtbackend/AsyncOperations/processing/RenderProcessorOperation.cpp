@@ -46,9 +46,8 @@ void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
 
 void RenderProcessorOperation::DoProcess() {
     if (!mProcessor)
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ProcessorError=This kind of processing isn't installed.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ProcessorError=This kind of processing isn't installed."));
     mRenderLength = std::max<std::int64_t>(GetRenderEnd(GetDocument(), mRenderStart + mRenderLength) - mRenderStart, 0);
     const std::int64_t block = std::max(perf::GetProcessingBlockSize(), 1u);
     const std::size_t channelCount = GetChannels().size();

@@ -106,10 +106,9 @@ float DynamicSoundRemovalOperation::GetTilt(std::uint64_t inBin) const {
 void DynamicSoundRemovalOperation::DoProcess() {
     if (mSettings.hopSize < 1 || mSettings.hopSize > mSettings.fftSize ||
         !std::has_single_bit(static_cast<unsigned>(mSettings.fftSize)))
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/DynamicSoundRemovalOperation/SizeError=The size of the spectra must be a "
-                              "power of two, and their distance no longer than that.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/DynamicSoundRemovalOperation/SizeError=The size of the spectra must be a "
+                             "power of two, and their distance no longer than that."));
     if (SilenceUtils::IsUsingDeterministicNoiseBuffer()) vidavad::utility::SeedRand(kSeed);
     if (mExample.GetFrameCount() > 0 && GetLength() > 0) {
         Spectra spectra(mSettings);

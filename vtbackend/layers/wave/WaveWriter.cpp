@@ -112,14 +112,17 @@ void WaveWriter::Begin(const File& inFile, const WaveWriteSettings& inSettings) 
 
 WaveWriter::~WaveWriter() = default;
 
+template <class Step>
+bool WaveWriter::Write(WaveWriteError& outError, bool inIsInOrder, Step inStep) {
+    if (mFile && inIsInOrder) return Try(outError, kWaveWrite_IOError, mReason, inStep);
+    outError = kWaveWrite_OutOfOrder;
+    return false;
+}
+
 bool WaveWriter::WriteDataBytes(std::int64_t inOffset, std::uint32_t inCount, const void* inBytes,
                                 WaveWriteError& outError) {
     const auto end = inOffset + inCount;
-    if (!AcceptsData(inOffset, end)) {
-        outError = kWaveWrite_OutOfOrder;
-        return false;
-    }
-    return Try(outError, kWaveWrite_IOError, mReason, [&] {
+    return Write(outError, AcceptsData(inOffset, end), [&] {
         if (end > mDataEnd && !FitsOpenChunk(end)) OpenDataChunk();
         WriteSamples(inOffset, inCount, inBytes);
         if (end > mDataEnd) SetDataEnd(end);
@@ -127,7 +130,7 @@ bool WaveWriter::WriteDataBytes(std::int64_t inOffset, std::uint32_t inCount, co
 }
 
 bool WaveWriter::AcceptsData(std::int64_t inOffset, std::int64_t inEnd) const {
-    if (!mFile || inOffset < 0) return false;
+    if (inOffset < 0) return false;
     if (inOffset != mDataEnd && !Allows(kWaveWrite_RandomAccess)) return false;
     if (inEnd <= mDataEnd) return true;
     if (Allows(kWaveWrite_AllowRF64)) return mDataOpen || mDataChunks.empty();
@@ -187,11 +190,7 @@ void WaveWriter::SetDataEnd(std::int64_t inEnd) {
 }
 
 bool WaveWriter::WriteChunk(std::uint32_t inId, std::span<const std::uint8_t> inBytes, WaveWriteError& outError) {
-    if (!mFile || inBytes.size() >= static_cast<std::size_t>(k4GiB)) {
-        outError = kWaveWrite_OutOfOrder;
-        return false;
-    }
-    return Try(outError, kWaveWrite_IOError, mReason, [&] {
+    return Write(outError, inBytes.size() < static_cast<std::size_t>(k4GiB), [&] {
         CloseDataChunk();
         AppendChunk(inId, inBytes);
     });
@@ -209,11 +208,7 @@ void WaveWriter::AppendChunk(std::uint32_t inId, std::span<const std::uint8_t> i
 }
 
 bool WaveWriter::UpdateHeader(WaveWriteError& outError) {
-    if (!mFile) {
-        outError = kWaveWrite_OutOfOrder;
-        return false;
-    }
-    return Try(outError, kWaveWrite_IOError, mReason, [&] {
+    return Write(outError, true, [&] {
         if (mDataOpen) WriteDataSize();
         WriteFileHeader();
     });
@@ -226,11 +221,7 @@ void WaveWriter::CutData(std::int64_t inOffset) {
 }
 
 bool WaveWriter::Finish(WaveWriteError& outError) {
-    if (!mFile) {
-        outError = kWaveWrite_OutOfOrder;
-        return false;
-    }
-    const bool finished = Try(outError, kWaveWrite_IOError, mReason, [&] {
+    const bool finished = Write(outError, true, [&] {
         if (mDataChunks.empty()) OpenDataChunk();  // other programs refuse a file without one
         CloseDataChunk();
         WriteFileHeader();

@@ -79,6 +79,9 @@ private:
     WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings);
     void Begin(const vidavad::filesupport::File& inFile, const WaveWriteSettings& inSettings);
     bool Allows(WaveWriteOptions inOption) const { return (mOptions & inOption) != 0; }
+    /// Takes a step that writes, unless it comes out of order.
+    template <class Step>
+    bool Write(WaveWriteError& outError, bool inIsInOrder, Step inStep);
     bool AcceptsData(std::int64_t inOffset, std::int64_t inEnd) const;
     bool FitsOpenChunk(std::int64_t inEnd) const;
     void OpenDataChunk();

@@ -29,10 +29,6 @@ constexpr int kFilterRadius = 5;
 constexpr std::uint32_t kCoefficients = 8;
 constexpr unsigned kSeed = 51560;
 
-[[noreturn]] void Fail() {
-    throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
-}
-
 void ToDecibels(array& ioEnergies) {
     float* const end = ioEnergies.data() + ioEnergies.size();
     std::transform(ioEnergies.data(), end, ioEnergies.data(),
@@ -142,10 +138,9 @@ void MarliskAnalyzeOperation::Process() {
     const auto isOneOf = [](std::int32_t channel, std::int64_t count) { return channel >= 0 && channel < count; };
     if (outputChannels > studioChannels || !isOneOf(mReferenceChannel, referenceChannels) ||
         !isOneOf(mStudioChannel, studioChannels))
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/Channels=A recording has fewer channels than are "
-                              "to be aligned.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/Channels=A recording has fewer channels than are "
+                             "to be aligned."));
     const std::int32_t referenceRate = mReference->GetSampleRate(), studioRate = mStudio->GetSampleRate();
     if (studioRate != referenceRate) throw AsyncOperationException(CreateSampleRateError(studioRate, referenceRate));
 
@@ -252,12 +247,12 @@ void MarliskAnalyzeOperation::Stretch(RadiusStream& ioStream, std::int64_t inPie
             throw AsyncOperationException(CreateAudioReadError());
         if (!BufferUtils::IsDataValid(channels, static_cast<std::int32_t>(channelCount),
                                       static_cast<std::int32_t>(count)))
-            Fail();
+            FailOperation();
         position += count;
         std::int32_t produced = 0;
         if (!ioStream.Process(channels, results, static_cast<std::int32_t>(mResult.GetCapacity()),
                               count == inPieceSize ? -1 : static_cast<std::int32_t>(count), produced))
-            Fail();
+            FailOperation();
         Write(produced);
         SetProgress(70.0f +
                     30.0f * static_cast<float>(std::min(position, mStudioLength)) / static_cast<float>(mStudioLength));

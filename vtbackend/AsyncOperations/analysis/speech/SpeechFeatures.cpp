@@ -157,10 +157,9 @@ bool ExtractFrames(audfeat_t& ioExtractor, std::int64_t inHop, array& outFeature
                    ChannelWindows& ioWindows, const ProgressRange& inProgress) {
     const std::int64_t window = ioExtractor.GetFFTSize(), length = ioWindows.length;
     if (length < window)
-        throw AsyncOperationException(
-            {AsyncOperationError::kGenericFailure,
-             vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/TooShort=The recording is too short to be "
-                              "aligned.")});
+        FailOperation(
+            vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/TooShort=The recording is too short to be "
+                             "aligned."));
     const auto frames = static_cast<std::uint64_t>((length - window) / inHop + 1);
     outFeatures.resize(ioExtractor.GetDimension(), frames);
     outFeatures.fill(0.0f);
