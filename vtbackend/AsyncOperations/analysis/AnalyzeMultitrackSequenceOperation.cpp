@@ -64,6 +64,7 @@ void AnalyzeMultitrackSequenceOperation::TakeSnapshot() {
 }
 
 void AnalyzeMultitrackSequenceOperation::ReleaseSnapshot() {
+    mFactory.clear();
     mRenderer.reset();
     mWholeDocument.reset();
 }

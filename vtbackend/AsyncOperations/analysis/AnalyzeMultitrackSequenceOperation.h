@@ -60,7 +60,7 @@ private:
     zodedezezuriz::AudioFormat mFormat;
     std::int32_t mOutputPort = -1;  // any
     RendererPtr mRenderer;
-    const RendererFactory mFactory;
+    RendererFactory mFactory;
     std::int64_t mBlockSize = 0;     // the most that the renderer gives at once
     std::int64_t mNextPosition = 0;  // where its last block ended
 };

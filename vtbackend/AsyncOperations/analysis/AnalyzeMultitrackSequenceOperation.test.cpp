@@ -67,11 +67,15 @@ TEST(AnalyzeSession, AllOfASessionIsWhatItHoldsAtTheStart) {
     EXPECT_EQ(Measure(operation, analyzer).channels.at(0).frames, length);
 }
 
-TEST(AnalyzeSession, EndsAtOnceWithoutARenderer) {
+TEST(AnalyzeSession, EndsAtOnceWithoutARendererAndLetsGoOfWhoShouldMakeIt) {
+    auto document = std::make_shared<int>();
+    const std::weak_ptr<int> life = document;
     const AnalyzerPtr analyzer(new AudioStatisticsAnalyzer(10, true, false, false, false));
     const AsyncOperation::Ptr operation(new AnalyzeMultitrackSequenceOperation(
-        u"", u"", [] { return AnalyzeMultitrackSequenceOperation::RendererPtr(); }, {}, {}, analyzer, 0, 1000));
+        u"", u"", [document = std::move(document)] { return AnalyzeMultitrackSequenceOperation::RendererPtr(); }, {},
+        {}, analyzer, 0, 1000));
     operation->ProcessStart(true);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
     EXPECT_EQ(operation->GetProgress(), 0.0f);
+    EXPECT_TRUE(life.expired());
 }

@@ -165,6 +165,10 @@ ConformOperation::ConformOperation(const vidavad::UTF16String& inProgressDescrip
                                    boost::intrusive_ptr<MediaReader> inReader)
     : AsyncOperation(inProgressDescription, inGeneralDescription), mReader(std::move(inReader)) {}
 
+void ConformOperation::ReleaseSnapshot() {
+    mReader.reset();
+}
+
 void ConformOperation::Process() {
     VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
     const float firstPercent = WaitForMedia();

@@ -25,6 +25,7 @@ public:
     void GetCompletionText(vidavad::UTF16String& outText) const override;  // the warning, when audio was missing
 
 protected:
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
@@ -33,8 +34,8 @@ private:
     /// Returns the percentage at which the copy begins.
     float WaitForMedia();
 
-    const boost::intrusive_ptr<MediaReader> mReader;
-    std::unique_ptr<RenderedAudio> mResult;  ///< null before the format is known
+    boost::intrusive_ptr<MediaReader> mReader;  ///< until the end: it keeps the file open
+    std::unique_ptr<RenderedAudio> mResult;     ///< null before the format is known
     std::atomic<bool> mEndedEarly{false};
 };
 

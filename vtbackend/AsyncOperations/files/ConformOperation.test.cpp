@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <thread>
 
 using namespace vtb;
@@ -82,6 +83,7 @@ public:
     std::atomic<bool> isPending{false};
     mutable std::atomic<bool> wasAskedAgain{false};
     bool isClosed = false;
+    const std::shared_ptr<int> life{new int};
 
 private:
     AudioFormat mFormat;
@@ -202,6 +204,15 @@ TEST(ConformThreads, MediaThatNeverGetReadyKeepNobodyFromClosing) {
     operation->EmergencyAbort();
     worker.join();
     EXPECT_LT(operation->GetProgress(), 50.0f);
+}
+
+/// Who keeps the operation keeps what came of it, and can save that over the file.
+TEST_F(Conform, LetsGoOfTheFileWhenItHasEnded) {
+    boost::intrusive_ptr<TestMedia> media(new TestMedia(kAudioSampleType_Int16, 2, 1000));
+    const std::weak_ptr<int> life = media->life;
+    const Operation operation = Run(media);
+    media.reset();
+    EXPECT_TRUE(life.expired());
 }
 
 }  // namespace

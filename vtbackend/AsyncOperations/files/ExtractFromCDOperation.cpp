@@ -43,6 +43,10 @@ std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
     return mSectorCount * cd::kFramesPerSector;
 }
 
+void ExtractFromCDOperation::ReleaseSnapshot() {
+    mDevice.reset();
+}
+
 void ExtractFromCDOperation::Process() {
     mResult.CheckFile();
     if (!ReadTrack())

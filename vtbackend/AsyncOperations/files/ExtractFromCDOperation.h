@@ -28,6 +28,7 @@ public:
     virtual void GetAudioData(AudioSelection& outSelection) const;
 
 protected:
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
@@ -35,7 +36,7 @@ private:
     void WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames);
 
     std::atomic<bool> mIsCanceled{false};
-    const boost::intrusive_ptr<CDDevice> mDevice;
+    boost::intrusive_ptr<CDDevice> mDevice;  // until the end: it locks the disc in the drive
     const std::uint32_t mFirstSector, mSectorCount;
     RenderedAudio mResult;
     std::vector<std::vector<float>> mChannels;
