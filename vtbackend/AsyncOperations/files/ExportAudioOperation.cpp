@@ -80,15 +80,6 @@ void Check(FerroAudioWriter::FerroAudioWriterExtendedError inResult, const Ferro
     Fail(inCode, reason.empty() ? vidavad::ZString(inZString) : reason);
 }
 
-FileReplacement BeginReplacement(const vidavad::filesupport::File& inTarget,
-                                 const vidavad::filesupport::File& inTemporary) {
-    try {
-        return FileReplacement(inTarget, kRefusal, inTemporary);
-    } catch (const file_exception& error) {
-        Fail(kError_Target, ExplainError(kFinishText, error));
-    }
-}
-
 /// In place of the packet that the file was opened with.
 void PutPacket(const XmpMetadata& inMetadata, FerroAudioFileSettings& ioSettings) {
     const vidavad::utility::Guid type = MetadataResource::GetXmpMetadataResourceID();
@@ -256,17 +247,20 @@ void ExportAudioOperation::ReleaseSnapshot() {
 }
 
 void ExportAudioOperation::Process() {
+    AsyncOperationError failure;
     try {
-        Export();
-    } catch (const AsyncOperationException& failure) {
-        AsyncOperationError error = failure.GetError();
-        error.SetErrorText(NameTarget(error.GetErrorText(), mTarget));
-        throw AsyncOperationException(error);
+        return Export();
+    } catch (const AsyncOperationException& exception) {
+        failure = exception.GetError();
+    } catch (const file_exception& error) {
+        failure = {kError_Target, ExplainError(kFinishText, error)};
     }
+    failure.SetErrorText(NameTarget(failure.GetErrorText(), mTarget));
+    throw AsyncOperationException(failure);
 }
 
 void ExportAudioOperation::Export() {
-    FileReplacement file = BeginReplacement(mTarget, mTemporary);
+    FileReplacement file(mTarget, kRefusal, mTemporary);
     file.CheckFolder();
     const AudioFormat format = mSettingsToWrite ? mSettingsToWrite->GetAudioFormat() : AudioFormat();
     if (format.GetChannelCount() == 0) {
