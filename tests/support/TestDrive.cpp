@@ -9,6 +9,7 @@
 #include <execinfo.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -78,6 +79,19 @@ bool MayCall(int inFile) {
     const int error = GetDrives().count > 0 ? AskDrive(GetPath(inFile), inFile) : 0;
     if (error) errno = error;
     return !error;
+}
+
+/// For calls that wait for no drive: one that sleeps, or is out, has nothing in memory.
+bool IsAtHand(int inFile) {
+    Drives& drives = GetDrives();
+    if (drives.count == 0) return true;
+    const std::string path = GetPath(inFile);
+    const std::lock_guard lock(drives.mutex);
+    const bool isAway = std::ranges::any_of(drives.all, [&](const auto& inDrive) {
+        return (inDrive.second.isAsleep || inDrive.second.isOut) && path.starts_with(inDrive.first);
+    });
+    errno = EAGAIN;
+    return !isAway && !drives.deadFiles.contains(inFile);
 }
 
 /// Also a full drive takes what replaces something.
@@ -204,6 +218,9 @@ void WatchDisks() {
 
 WATCH(ssize_t, pread, (int inFile, void* outBytes, size_t inCount, off_t inPosition),
       (inFile, outBytes, inCount, inPosition), inFile)
+WATCH_IF(IsAtHand(inFile), ssize_t, preadv2,
+         (int inFile, const iovec* outParts, int inCount, off_t inPosition, int inFlags),
+         (inFile, outParts, inCount, inPosition, inFlags))
 WATCH_IF(MayWrite(inFile, inPosition + static_cast<off_t>(inCount)), ssize_t, pwrite,
          (int inFile, const void* inBytes, size_t inCount, off_t inPosition), (inFile, inBytes, inCount, inPosition))
 WATCH(int, fsync, (int inFile), (inFile), inFile)

@@ -98,7 +98,7 @@ void AudioFileCache::AskForBlocks(const std::vector<AudioPlace>& inPlaces) {
         bool isNew = false;
         BlockPtr block = FindAndUse(place);
         if (!block) block = AddAndUse(place, false, false, isNew);
-        if (isNew) missing.emplace_back(block);
+        if (isNew && !block->LoadBlockFromMemory()) missing.emplace_back(block);
         if (block) block->EndUse();
     }
     ForEachDrive(std::move(missing), [](Drive& ioDrive, Uses inOfDrive) {

@@ -280,6 +280,14 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
     return 0;
 }
 
+bool AudioFileSource::ReadBlockFromMemory(std::uint32_t inBlock, void* outBytes) const {
+    const std::unique_lock lock(mReadLock, std::try_to_lock);
+    const std::uint32_t blockSize = perf::GetAFSBlockSize();
+    const std::int64_t position = std::int64_t{inBlock} * blockSize;
+    return lock && !mQuiet && mReader && IsReaderReady() && position + blockSize <= mTotalSize &&
+           mReader->ReadFromMemory(position, blockSize, outBytes);
+}
+
 std::uint32_t AudioFileSource::WriteBlock(std::uint32_t inBlock, const void* inBytes) {
     MakeAvailable();
     std::lock_guard lock(mWriteLock);

@@ -72,6 +72,8 @@ public:
     /// Both move one block and return its size, or 0 after a failure, which the audio file system signals.
     std::uint32_t ReadBlock(std::uint32_t inBlock, void* outBytes);
     std::uint32_t WriteBlock(std::uint32_t inBlock, const void* inBytes);
+    /// Waits for nobody. False when that can't be, as when the disk has to be asked.
+    bool ReadBlockFromMemory(std::uint32_t inBlock, void* outBytes) const;
 
     /// The audio reaches at least so far. Nothing behind its end is written, once that is known: a file of the user may
     /// go on there, and others play it meanwhile. To be called before the block is written.

@@ -25,4 +25,8 @@ bool AudioTempFileReader::ReadRawSampleBytes(std::int64_t inPosition, std::int64
     return true;
 }
 
+bool AudioTempFileReader::ReadFromMemory(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const {
+    return mStream && mStream->ReadFromMemory(inPosition, outBytes, inCount);
+}
+
 }  // namespace vtb

@@ -18,6 +18,7 @@ public:
     ~AudioTempFileReader() override;
 
     bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override;
+    bool ReadFromMemory(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const override;
     void ReOpenWaveFileForRead() override;  // keeps the file that it has when there is none by that name
 
 private:

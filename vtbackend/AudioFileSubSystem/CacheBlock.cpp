@@ -35,6 +35,12 @@ void CacheBlock::SetDirty(bool inIsDirty) {
 }
 
 /// Whoever has stopped waiting: the block stays in use until the drive lets go of it.
+bool CacheBlock::LoadBlockFromMemory() {
+    const bool isLoaded = mSource->ReadBlockFromMemory(GetBlockNumber(), mData.get());
+    if (isLoaded) EndFilling(Content::kThere);
+    return isLoaded;
+}
+
 bool CacheBlock::LoadBlockFromDisk() {
     return mSource->GetDrive()->Ask(Drive::kReading, false, [use = Use(this)] { return use->Load(); });
 }

@@ -73,6 +73,8 @@ public:
     void Assign(boost::intrusive_ptr<AudioFileSource> inSource, const AudioPlace& inPlace);
     /// Ends the wait. False when the source did not deliver: the block then holds nothing, and is nobody's.
     bool LoadBlockFromDisk();
+    /// The same, if nobody has to wait for it. False: it is still to be filled.
+    bool LoadBlockFromMemory();
     /// Instead of that, the first change may replace all of it, and then ends the wait. For who lets go of the block
     /// without a change.
     void EndReplacing() {

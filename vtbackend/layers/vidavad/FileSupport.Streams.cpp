@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
 #include <fcntl.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
@@ -137,6 +138,11 @@ void IPlatformByteStream::ReadBlock(void* outBytes, std::uint64_t inCount) {
         mPosition += count;
         inCount -= static_cast<std::uint64_t>(count);
     }
+}
+
+bool IPlatformByteStream::ReadFromMemory(std::int64_t inPosition, void* outBytes, std::size_t inCount) const {
+    const iovec target{outBytes, inCount};
+    return ::preadv2(mDescriptor, &target, 1, inPosition, RWF_NOWAIT) == static_cast<ssize_t>(inCount);
 }
 
 std::int64_t IPlatformByteStream::Length() const {

@@ -112,6 +112,8 @@ public:
     IPlatformByteStream(const IPlatformByteStream&) = delete;
     IPlatformByteStream& operator=(const IPlatformByteStream&) = delete;
     void ReadBlock(void* outBytes, std::uint64_t inCount);  // all of them or file_exception
+    /// At a position, and only what the system has in memory: it waits for no disk. False unless that is all of them.
+    bool ReadFromMemory(std::int64_t inPosition, void* outBytes, std::size_t inCount) const;
     /// The open file as it is called now, for somebody may have renamed or moved it. One without a name can be opened
     /// by this as long as the stream is open.
     File GetFile() const;
