@@ -297,6 +297,19 @@ TEST_F(AudioParameterPass, WhatCannotBeWrittenKeepsItsValueAtOnce) {
     EXPECT_TRUE(Envelope().mReadOnly) << "one protection ended, the other still holds";
 }
 
+TEST_F(AudioParameterPass, WhatNoBlockHasRecordedStaysAsItWasSet) {
+    for (const AutomationMode mode : {kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch}) {
+        mParameter->SetParameterValue(0.2f);
+        Start(mode);
+        Play(0, 48000);
+        mParameter->SetParameterValue(0.9f);
+        Stop();
+        EXPECT_EQ(mParameter->GetParameterValue(), 0.9f) << mode;
+        EXPECT_EQ(GetValue(), 0.9f) << mode;
+        EXPECT_TRUE(Envelope().IsEmpty());
+    }
+}
+
 TEST_F(AudioParameterPass, ACopyDoesNotTakeWhatIsBeingRecorded) {
     SetKeyframes({{0.5f, 0}});
     Start(kAutomationMode_Touch);
