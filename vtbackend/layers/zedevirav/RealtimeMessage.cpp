@@ -13,25 +13,21 @@ using MessagePtr = boost::intrusive_ptr<RealtimeMessage>;
 
 namespace {
 
-using Phase = RealtimeMessage::Result (RealtimeMessage::*)();
-
-/// What one message throws, or a listener that it tells, keeps no other one from its turn: it has done what it could.
-/// Where memory was missing it can have another turn.
-RealtimeMessage::Result ExecutePhase(RealtimeMessage& ioMessage, Phase inPhase) {
+/// An exception must not leave the render cycle, nor is it a place to report one: the message has done what it could.
+RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept {
     try {
-        return (ioMessage.*inPhase)();
-    } catch (const std::bad_alloc&) {
-        throw;
+        return ioMessage.ExecuteOnRealtimeThread();
     } catch (...) {
-        vidavad::debug::TraceFailure("What is played was changed only in part");
         return RealtimeMessage::kFinished;
     }
 }
 
-RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept {
+/// What one message throws, or a listener that it tells, keeps no other one from its turn.
+RealtimeMessage::Result ExecuteControlPhase(RealtimeMessage& ioMessage) {
     try {
-        return ExecutePhase(ioMessage, &RealtimeMessage::ExecuteOnRealtimeThread);
-    } catch (const std::bad_alloc&) {
+        return ioMessage.ExecuteOnControlThread();
+    } catch (...) {
+        vidavad::debug::TraceFailure("What is played was changed only in part");
         return RealtimeMessage::kFinished;
     }
 }
@@ -41,32 +37,12 @@ RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept 
 RealtimeMessage::RealtimeMessage() = default;
 RealtimeMessage::~RealtimeMessage() = default;
 
-RealtimeMessage::Result RealtimeMessage::ExecuteOnPost() {
-    return kGoOn;
-}
-
-RealtimeMessage::Result RealtimeMessage::ExecuteOnRealtimeThread() {
-    return kGoOn;
-}
-
-RealtimeMessage::Result RealtimeMessage::ExecuteOnControlThread() {
-    return kFinished;
-}
-
-bool RealtimeMessage::IsPostedInPart() const {
-    return false;
-}
-
 RealtimeMultiMessage::RealtimeMultiMessage(std::size_t inExpected) {
     mMembers.reserve(inExpected);
 }
 
 void RealtimeMultiMessage::AddMessage(MessagePtr inMessage) {
     if (inMessage) mMembers.push_back({std::move(inMessage)});
-}
-
-bool RealtimeMultiMessage::Empty() const {
-    return mMembers.empty();
 }
 
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnPost() {
@@ -87,17 +63,17 @@ bool RealtimeMultiMessage::IsPostedInPart() const {
 }
 
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnRealtimeThread() {
-    return ExecuteMembers(&RealtimeMessage::ExecuteOnRealtimeThread);
+    return ExecuteMembers(ExecuteRenderPhase);
 }
 
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnControlThread() {
-    return ExecuteMembers(&RealtimeMessage::ExecuteOnControlThread);
+    return ExecuteMembers(ExecuteControlPhase);
 }
 
-RealtimeMessage::Result RealtimeMultiMessage::ExecuteMembers(Result (RealtimeMessage::*inPhase)()) {
+RealtimeMessage::Result RealtimeMultiMessage::ExecuteMembers(Result (*inPhase)(RealtimeMessage&)) {
     Result result = kFinished;
     for (Member& member : mMembers) {
-        if (!member.finished) member.finished = ExecutePhase(*member.message, inPhase) == kFinished;
+        if (!member.finished) member.finished = inPhase(*member.message) == kFinished;
         if (!member.finished) result = kGoOn;
     }
     return result;
@@ -120,14 +96,6 @@ PostMessageToQueueMessage::~PostMessageToQueueMessage() {
         mTarget->PumpIfCleared();
     } catch (...) {  // the phases of others; who posted them is not here
     }
-}
-
-bool PostMessageToQueueMessage::IsPostedInPart() const {
-    return mMessage->IsPostedInPart();
-}
-
-RealtimeMessage::Result PostMessageToQueueMessage::ExecuteOnPost() {
-    return mMessage->ExecuteOnPost();
 }
 
 RealtimeMessage::Result PostMessageToQueueMessage::ExecuteOnRealtimeThread() {
@@ -270,15 +238,7 @@ void RealtimeMessageQueue::Impl::RunRenderPhases() {
 /// Needs the control mutex. The finished messages are released by the caller without it.
 void RealtimeMessageQueue::Impl::RunControlPhases(Batch& outFinished) {
     while (MessagePtr message = mControlBatch.PopFront()) {
-        bool finished = message->mFinished;
-        try {
-            finished = finished ||
-                       ExecutePhase(*message, &RealtimeMessage::ExecuteOnControlThread) == RealtimeMessage::kFinished;
-        } catch (const std::bad_alloc&) {
-            // It has its turn again: a recording would else end here. What the render side has found out stays.
-            mToControlSide.Push(std::move(message));
-            throw;
-        }
+        const bool finished = message->mFinished || ExecuteControlPhase(*message) == RealtimeMessage::kFinished;
         if (finished || mCleared)
             outFinished.PushFront(std::move(message));
         else

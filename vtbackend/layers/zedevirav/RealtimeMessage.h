@@ -25,12 +25,13 @@ class RealtimeMessage : public vidavad::utility::RefCountedObject {
 public:
     enum Result : std::int32_t { kGoOn = 0, kFinished = 1 };
     ~RealtimeMessage() override;
-    virtual Result ExecuteOnPost();            // kGoOn
-    virtual Result ExecuteOnRealtimeThread();  // kGoOn
-    virtual Result ExecuteOnControlThread();   // kFinished
+    virtual Result ExecuteOnPost() { return kGoOn; }
+    virtual Result ExecuteOnRealtimeThread() { return kGoOn; }
+    virtual Result ExecuteOnControlThread() { return kFinished; }
     /// Asked when the post phase has thrown: whether it had already exchanged something on the control side. The
     /// message then takes its way all the same, so that both sides agree and what the render side uses lives on.
-    virtual bool IsPostedInPart() const;  // false
+    virtual bool IsPostedInPart() const { return false; }
+
 protected:
     RealtimeMessage();
 
@@ -46,7 +47,7 @@ class RealtimeMultiMessage : public RealtimeMessage {
 public:
     explicit RealtimeMultiMessage(std::size_t inExpected = 0);         // only reserves
     void AddMessage(boost::intrusive_ptr<RealtimeMessage> inMessage);  // null is ignored
-    bool Empty() const;
+    bool Empty() const { return mMembers.empty(); }
     Result ExecuteOnPost() override;
     Result ExecuteOnRealtimeThread() override;
     Result ExecuteOnControlThread() override;
@@ -57,7 +58,7 @@ private:
         boost::intrusive_ptr<RealtimeMessage> message;
         bool finished = false;
     };
-    Result ExecuteMembers(Result (RealtimeMessage::*inPhase)());
+    Result ExecuteMembers(Result (*inPhase)(RealtimeMessage&));
     std::vector<Member> mMembers;
 };
 
@@ -126,9 +127,9 @@ public:
     PostMessageToQueueMessage(boost::intrusive_ptr<RealtimeMessage> inMessage,
                               boost::intrusive_ptr<RealtimeMessageQueueControlInterface> inTarget);
     ~PostMessageToQueueMessage() override;
-    Result ExecuteOnPost() override;            // the wrapped post phase
-    Result ExecuteOnRealtimeThread() override;  // Enqueue on the target
-    bool IsPostedInPart() const override;
+    Result ExecuteOnPost() override { return mMessage->ExecuteOnPost(); }  // the wrapped post phase
+    Result ExecuteOnRealtimeThread() override;                             // Enqueue on the target
+    bool IsPostedInPart() const override { return mMessage->IsPostedInPart(); }
 
 private:
     boost::intrusive_ptr<RealtimeMessage> mMessage;

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
 #include "support/RenderSide.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 
 #include <gtest/gtest.h>
 
@@ -198,12 +199,23 @@ TEST_F(RealtimeMessages, MayPostPumpAndClearInTheirControlPhase) {
     EXPECT_EQ(mQueue->GetSize(), 0u);
 }
 
+/// Without a word: where reports go, somebody may have to wait.
 TEST_F(RealtimeMessages, ThatThrowOnTheRenderSideEndThere) {
-    mQueue->Post(new DeferredFunctionMessage([] { throw std::runtime_error("no"); }));
+    const MessagePtr failing(new DeferredFunctionMessage([] { throw std::runtime_error("no"); }));
+    const boost::intrusive_ptr<RealtimeMultiMessage> bundle(new RealtimeMultiMessage);
+    bundle->AddMessage(failing);
+    mQueue->Post(failing);
+    mQueue->Post(bundle);
     mQueue->Post(Message('a'));
+    int reports = 0;
+    vidavad::debug::SetTraceLevel("VtLog.Error", 5);
+    vidavad::debug::SetTraceSink([&](const std::string&) { ++reports; });
     mQueue->PumpFromRealtimeThread();
+    vidavad::debug::SetTraceSink({});
+    vidavad::debug::SetTraceLevel("VtLog.Error", 0);
     mQueue->PumpFromControlThread();
     EXPECT_EQ(TakeLog(), "ap ar ac a~ ");
+    EXPECT_EQ(reports, 0);
 }
 
 /// Some listener does.
