@@ -18,10 +18,6 @@ AudioDeviceRenderer& AudioDeviceRenderer::Instance() {
     return renderer;
 }
 
-void AudioDeviceRenderer::Initialize() {
-    Instance();
-}
-
 void AudioDeviceRenderer::Terminate() {
     StopPlayer();
     Instance().ConnectToPlayer(nullptr);
@@ -55,8 +51,8 @@ void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
     lumaudiodevice::CycleFunction cycle;
     boost::function<void(bool)> onChanged;
     if (inPlayer) {
-        cycle = [transport = inPlayer->mTransport.get(), this](std::uint32_t inSamples) {
-            transport->RunCycle(inSamples, mStreamWritesToDevice);
+        cycle = [player = inPlayer, this](std::uint32_t inSamples) {
+            player->mTransport->RunCycle(inSamples, mStreamWritesToDevice);
         };
         const std::weak_ptr<Player> connected = inPlayer;
         onChanged = [connected](bool inIsLost) {

@@ -7,8 +7,7 @@
 
 namespace zedevirav {
 
-Player::Player()
-    : mTransport(std::make_unique<PlayerTransport>([this] { return std::weak_ptr<void>(weak_from_this()); })) {}
+Player::Player() : mTransport(std::make_unique<PlayerTransport>(*this)) {}
 
 Player::~Player() = default;
 
@@ -56,10 +55,6 @@ void Player::SetVideoPlaybackStream(boost::intrusive_ptr<VideoPlaybackStream> in
     mTransport->Take(&PlayerTransport::ReplaceStream, std::exchange(mVideoStream, inStream), inStream);
 }
 
-boost::intrusive_ptr<VideoPlaybackStream> Player::GetVideoPlaybackStream() const {
-    return mVideoStream;
-}
-
 void Player::SetSyncStreamingStateToMasterClock(bool) {}
 
 boost::intrusive_ptr<RealtimeMessageQueue> Player::GetMessageQueue() const {
@@ -99,15 +94,6 @@ bool Player::IsStopped() const {
 }
 bool Player::IsStopPending() const {
     return mTransport->IsStopPending();
-}
-bool Player::IsInputMonitoring() const {
-    return mIsMonitoring;
-}
-std::int64_t Player::GetSelectionStart() const {
-    return mSelectionStart;
-}
-std::int64_t Player::GetSelectionEnd() const {
-    return mSelectionEnd;
 }
 std::int64_t Player::GetPosition() const {
     const auto& master = mTransport->GetMaster();
@@ -161,7 +147,7 @@ void Player::Activate() {
 }
 void Player::Deactivate() {
     const auto self = weak_from_this().lock();
-    mTransport->Take(&PlayerTransport::Stop, true);
+    StopSynchronous(true, true);
     mTransport->SetActive(false);
     ForEachStream([](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(false); });
 }

@@ -37,13 +37,13 @@ public:
     virtual bool IsScrubPending() const;
     virtual bool IsStopped() const;
     virtual bool IsStopPending() const;
-    virtual bool IsInputMonitoring() const;
+    virtual bool IsInputMonitoring() const { return mIsMonitoring; }
     virtual void SetInputMonitoring(bool);
     virtual void Pause();
     virtual void Unpause();
     virtual void StopSynchronous(bool inNotify, bool inFlag);  // callers pass (true, true)
-    virtual std::int64_t GetSelectionStart() const;
-    virtual std::int64_t GetSelectionEnd() const;
+    virtual std::int64_t GetSelectionStart() const { return mSelectionStart; }
+    virtual std::int64_t GetSelectionEnd() const { return mSelectionEnd; }
     virtual std::int64_t GetPosition() const;
 
     void Play();  // what the application calls
@@ -57,7 +57,7 @@ public:
     boost::intrusive_ptr<PlaybackStream> GetMasterPlaybackStream() const;
     void AddPlaybackStream(boost::intrusive_ptr<PlaybackStream>);
     void SetVideoPlaybackStream(boost::intrusive_ptr<VideoPlaybackStream>);
-    boost::intrusive_ptr<VideoPlaybackStream> GetVideoPlaybackStream() const;
+    boost::intrusive_ptr<VideoPlaybackStream> GetVideoPlaybackStream() const { return mVideoStream; }
     void SetSyncStreamingStateToMasterClock(bool);                       // unused: the streams always follow the master
     boost::intrusive_ptr<RealtimeMessageQueue> GetMessageQueue() const;  // the player's own
     void SetStartTime(std::int64_t);                                     // these go to every stream
@@ -92,7 +92,7 @@ private:
 class AudioDeviceRenderer {
 public:
     static constexpr std::int32_t kMaxProcessingBlockSize = lumaudiodevice::kLongestCycle;
-    static void Initialize();
+    static void Initialize() { Instance(); }
     static void Terminate();
     static void StopPlayer();                      // whoever holds it; a recording ends with its last samples
     static AudioDeviceRenderer& Instance();        // works before Initialize
@@ -111,6 +111,7 @@ public:
 
 private:
     AudioDeviceRenderer() = default;
+    ~AudioDeviceRenderer() { ConnectToPlayer(nullptr); }  // the device may go on for longer
 
     mutable std::mutex mLock;  // guards the pointer; the player is released outside it
     std::shared_ptr<Player> mPlayer;

@@ -307,6 +307,21 @@ TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
     ExpectSamples(Play(1000), Expect(1000, [](std::int64_t i) { return i; }));
 }
 
+/// What it was asked for while another one had the device counts no more.
+TEST_F(PlayerThreads, BeginsNothingWhenItIsActivatedAfterAStop) {
+    const std::shared_ptr<Player> other = Player::Create();
+    other->SetMasterPlaybackStream(new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+    for (const bool isStopped : {false, true}) {
+        other->Play();
+        if (isStopped) other->Deactivate();
+        AudioDeviceRenderer::Instance().ConnectToPlayer(other);
+        other->Activate();
+        EXPECT_EQ(other->IsStopped(), isStopped);
+        AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+        other->StopSynchronous(true, true);
+    }
+}
+
 /// Not even the player, which comes to the stream later.
 TEST_F(PlayerThreads, AListenerThatThrowsKeepsNobodyElseFromHearing) {
     const auto fail = [](const auto&) { throw std::runtime_error("a window that is gone"); };
@@ -601,22 +616,28 @@ TEST(PlayerWithoutMainLoopThreads, WhoHearsOfItMayUseIt) {
     lumaudiodevice::UseNoDevice();
 }
 
+/// The device may go on for longer than anything else.
 TEST(PlayerAtExit, AProcessMayEndWhileItRecords) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto record = [] {
+    const auto record = [](bool inDeviceIsFirst) {
         const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+        if (inDeviceIsFirst) {
+            lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+            std::atexit([] { lumaudiodevice::RunManualCycle(kBlock, nullptr, nullptr); });
+        }
         const boost::intrusive_ptr<AudioPlaybackStream> stream(
             new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
         stream->SetInputSource(new AudioInputSource(mono, 48000, nullptr));
         const std::shared_ptr<Player> player = Player::Create();
         player->SetMasterPlaybackStream(stream);
         AudioDeviceRenderer::Instance().ConnectToPlayer(player);
-        lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+        if (!inDeviceIsFirst) lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
         player->Record();
         AudioDeviceRenderer::Instance().WaitForPlayer(kBlock);
         lumaudiodevice::RunManualCycle(kBlock, nullptr, nullptr);
     };
-    EXPECT_EXIT(record(); std::exit(0), ::testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(record(false); std::exit(0), ::testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(record(true); std::exit(0), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(PlayerThreads, AnythingMayHappenAtAnyTime) {

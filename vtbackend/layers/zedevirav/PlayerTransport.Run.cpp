@@ -6,6 +6,7 @@
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
+#include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <algorithm>
@@ -308,12 +309,12 @@ void PlayerTransport::Run::RenderLeadIn() {
 
 /// The stop belongs to the control thread. Another run may be under way until it comes to it.
 void PlayerTransport::Run::TellEnd() {
-    MainThread::CallFunction([transport = &mTransport, perhapsGone = mTransport.mGetOwner()] {
-        const std::shared_ptr<void> owner = perhapsGone.lock();
+    MainThread::CallFunction([transport = &mTransport, perhapsGone = mTransport.mPlayer.weak_from_this()] {
+        const auto player = perhapsGone.lock();
         const auto end = [=] {
             if (transport->mState == State::kEnded) transport->Stop(true);
         };
-        if (owner) transport->TakeStep(end);
+        if (player) transport->TakeStep(end);
     });
 }
 

@@ -5,6 +5,7 @@
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
+#include "vtbackend/layers/zedevirav/Player.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,8 +21,7 @@ constexpr auto kBeforeHosts = boost::signals2::at_front;  // whatever they throw
 
 }  // namespace
 
-PlayerTransport::PlayerTransport(GetOwner inGetOwner)
-    : mGetOwner(std::move(inGetOwner)), mQueuePump(new StreamMessageQueue) {
+PlayerTransport::PlayerTransport(const Player& inPlayer) : mPlayer(inPlayer), mQueuePump(new StreamMessageQueue) {
     mQueuePump.SetRunner(QueuePump::kDeviceThread);
 }
 
@@ -41,38 +41,38 @@ PlayerTransport::~PlayerTransport() {
 class PlayerTransport::Errand final : public ServiceThread::Client {
 public:
     Errand(PlayerTransport& ioTransport, boost::function<void()> inStep)
-        : mTransport(ioTransport), mPerhapsGone(ioTransport.mGetOwner()), mStep(std::move(inStep)) {}
+        : mTransport(ioTransport), mPerhapsGone(ioTransport.mPlayer.weak_from_this()), mStep(std::move(inStep)) {}
 
     bool HasWork() const override { return true; }
     Result Serve() override {
-        const std::shared_ptr<void> owner = mPerhapsGone.lock();
-        if (owner && mTransport.mIsInStep.exchange(true)) return kLater;
+        const std::shared_ptr<const Player> player = mPerhapsGone.lock();
+        if (player && mTransport.mIsInStep.exchange(true)) return kLater;
         const Step step;
         const std::unique_ptr<Errand> self(this);
         ServiceThread::ForPlayback().Remove(*this);
-        if (owner) mTransport.FinishStep(mStep);
+        if (player) mTransport.FinishStep(mStep);
         return kDone;
     }
 
 private:
     PlayerTransport& mTransport;
-    const std::weak_ptr<void> mPerhapsGone;
+    const std::weak_ptr<const Player> mPerhapsGone;
     const boost::function<void()> mStep;
 };
 
 /// In the middle of a step of another player it is taken at once: whoever takes the device from this one relies on its
 /// having stopped.
 void PlayerTransport::TakeStep(const boost::function<void()>& inStep) {
-    const std::shared_ptr<void> owner = mGetOwner().lock();  // whoever hears of the step may let go of the player
+    const std::shared_ptr<const Player> player = mPlayer.weak_from_this().lock();  // who hears of it may let go of it
     const bool isNested = Step::IsUnderWay();
     ServiceThread& playback = ServiceThread::ForPlayback();
-    if (owner && !isNested && !vidavad::threads::HasMainLoop() && playback.IsThisThread()) {
+    if (player && !isNested && !vidavad::threads::HasMainLoop() && playback.IsThisThread()) {
         playback.Add(*new Errand(*this, inStep));
         return playback.Wake();
     }
     const Step step;
     while (mIsInStep.exchange(true)) {
-        if (isNested) return Step::Behind([=, this, keeps = owner] { TakeStep(inStep); });
+        if (isNested) return Step::Behind([=, this, keeps = player] { TakeStep(inStep); });
         mIsInStep.wait(true);
     }
     FinishStep(inStep);
@@ -114,19 +114,18 @@ void PlayerTransport::SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOt
     std::erase(inOthers, inMaster);
     if (inMaster) inOthers.insert(inOthers.begin(), inMaster);
     mAskedMaster.Change([&](StreamPtr& outMaster) { outMaster = inMaster; });
-    for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
     {
         const lumaudiodevice::CyclePause pause;
         mStreams.swap(inOthers);
         mMaster.swap(inMaster);
         mAudioMaster = dynamic_cast<AudioPlaybackStream*>(mMaster.get());
+        for (const StreamPtr& stream : inOthers) stream->mPlayer = nullptr;
+        for (const StreamPtr& stream : mStreams) stream->mPlayer = this;
     }
     mConnections.clear();
-    for (const StreamPtr& stream : mStreams) {
-        stream->mPlayer = this;
+    for (const StreamPtr& stream : mStreams)
         mConnections.emplace_back(stream->GetAbortedSignal().connect(
             [this](const StreamPtr&) { Take(&PlayerTransport::Abort); }, kBeforeHosts));
-    }
     if (!mMaster) return;
     mConnections.emplace_back(mMaster->GetMediaChangedSignal().connect(
         [this](const StreamPtr&) {

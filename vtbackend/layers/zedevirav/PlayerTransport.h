@@ -21,16 +21,17 @@ class AudioDeviceStream;
 
 namespace zedevirav {
 
+class Player;
+
 /// Starts and stops the streams of a player: it holds them, and the run that plays them.
+///
+/// The player is kept as long as something runs that might end it, and what is posted does not run when it is gone.
 class PlayerTransport {
 public:
     using StreamPtr = boost::intrusive_ptr<PlaybackStream>;
     enum class State { kStopped, kStarting, kRunning, kEnded, kStopping };
 
-    /// Gives the object that this one belongs to. It is kept as long as something runs that might end it, and what is
-    /// posted does not run when it is gone.
-    using GetOwner = boost::function<std::weak_ptr<void>()>;
-    explicit PlayerTransport(GetOwner inGetOwner);
+    explicit PlayerTransport(const Player& inPlayer);
     ~PlayerTransport();
     PlayerTransport(const PlayerTransport&) = delete;
     PlayerTransport& operator=(const PlayerTransport&) = delete;
@@ -90,7 +91,7 @@ private:
     void PumpStreams();
     void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
 
-    const GetOwner mGetOwner;
+    const Player& mPlayer;
     QueuePump mQueuePump;  ///< the player's own queue
 
     /// They change between two runs and two cycles: whoever belongs to one of these may use them without a lock.
