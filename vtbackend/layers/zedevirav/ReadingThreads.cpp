@@ -51,7 +51,6 @@ struct ReadingThreads::Drive {
 
     const std::uint64_t number;
     std::size_t threads = 0;  ///< that serve its readers
-    Reader::List due;
     std::atomic<std::int64_t> lastAnswer{0};
 };
 
@@ -81,14 +80,11 @@ void ReadingThreads::Request(const ReaderPtr& inReader) {
         mServed.notify_all();
         if (inReader->mIsLeft) CloseOnMainThread(lock, inReader);
         if (inReader->mIsGone) return;
-        Reader::List list{{{}, nullptr}};
-        inReader->mEntry = list.extract(list.begin());
-        inReader->mBehindEntry = Reader::Set{inReader.get()}.extract(inReader.get());
         inReader->mDrive = FindDrive(drive);
     }
     inReader->mIsAskedAgain = inReader->mIsServed;
     if (inReader->mIsServed) return;
-    DropFromList(*inReader);  // it may have become more urgent
+    DropFromLists(*inReader);  // it may have become more urgent
     MakeDue(inReader);
     mEnds = false;
     if (mIdleThreads == 0) StartThread();
@@ -106,35 +102,23 @@ void ReadingThreads::MakeDue(const ReaderPtr& inReader) {
     Drive& drive = *inReader->mDrive;
     if (drive.threads == 0) drive.lastAnswer = GetNow();  // nobody has asked it anything
     inReader->mAwaited = &drive;
-    AddTo(drive.due, inReader);
-    if (inReader->mBehindEntry && inReader->IsBehind()) mBehind.insert(std::move(inReader->mBehindEntry));
+    inReader->mUrgency = inReader->GetUrgency();
+    mDue.push_back(inReader);
+    if (inReader->IsBehind() && std::find(mBehind.begin(), mBehind.end(), inReader.get()) == mBehind.end())
+        mBehind.push_back(inReader.get());
 }
 
-void ReadingThreads::AddTo(Reader::List& ioList, const ReaderPtr& inReader) {
-    inReader->mList = &ioList;
-    inReader->mPlace = {inReader->GetUrgency(), ++mEntryCount};
-    inReader->mEntry.key() = inReader->mPlace;
-    inReader->mEntry.mapped() = inReader;
-    ioList.insert(std::move(inReader->mEntry));
-}
-
-void ReadingThreads::DropFromList(Reader& ioReader) {
-    Reader::List* const list = std::exchange(ioReader.mList, nullptr);
-    if (!list) return;
+void ReadingThreads::DropFromLists(Reader& ioReader) {
     ioReader.mAwaited = nullptr;
-    ioReader.mEntry = list->extract(ioReader.mPlace);
-    ioReader.mEntry.mapped().reset();  // the caller has another
-}
-
-void ReadingThreads::DropFromBehind(Reader& ioReader) {
-    if (Reader::Set::node_type entry = mBehind.extract(&ioReader)) ioReader.mBehindEntry = std::move(entry);
+    for (std::vector<ReaderPtr>* const list : {&mDue, &mLater})
+        std::erase_if(*list, [&](const ReaderPtr& inReader) { return inReader.get() == &ioReader; });
 }
 
 void ReadingThreads::Remove(Reader& ioReader) {
     std::unique_lock lock(mLock);
     ioReader.mIsGone = true;
-    DropFromList(ioReader);
-    DropFromBehind(ioReader);
+    DropFromLists(ioReader);
+    std::erase(mBehind, &ioReader);
     ioReader.mIsLeft = !mServed.wait_for(lock, kLongestWaitForRemoval, [&] { return !ioReader.mIsServed; });
     if (ioReader.mIsLeft) return;
     lock.unlock();
@@ -161,12 +145,11 @@ void ReadingThreads::GiveWay(std::chrono::milliseconds inAtMost) {
 
 // ---- The threads
 
-auto ReadingThreads::FindMostUrgent() const -> Drive* {
-    Drive* found = nullptr;
-    for (const auto& drive : mDrives) {
-        if (drive->due.empty() || !drive->HasRoom()) continue;
-        if (!found || drive->due.begin()->first < found->due.begin()->first) found = drive.get();
-    }
+/// Null when nobody can be served now.
+auto ReadingThreads::FindMostUrgent() const -> ReaderPtr {
+    ReaderPtr found;
+    for (const ReaderPtr& reader : mDue)
+        if ((!found || reader->mUrgency < found->mUrgency) && reader->mDrive->HasRoom()) found = reader;
     return found;
 }
 
@@ -185,9 +168,9 @@ void ReadingThreads::StartThread() {
 void ReadingThreads::Run() {
     std::unique_lock lock(mLock);
     for (;;) {
-        if (Drive* const drive = FindMostUrgent()) {
+        if (ReaderPtr reader = FindMostUrgent()) {
             if (--mIdleThreads == 0 && !mEnds) StartThread();
-            ServeNext(lock, *drive);
+            Serve(lock, std::move(reader));
             ++mIdleThreads;
         } else if (mEnds) {
             break;
@@ -201,46 +184,41 @@ void ReadingThreads::Run() {
 }
 
 void ReadingThreads::Wait(std::unique_lock<std::mutex>& ioLock) {
-    const bool someAreDue = std::any_of(mDrives.begin(), mDrives.end(), [](const auto& d) { return !d->due.empty(); });
-    if (mLater.empty() && !someAreDue) return mWork.wait(ioLock);
+    if (mLater.empty() && mDue.empty()) return mWork.wait(ioLock);
     mWork.wait_for(ioLock, mLater.empty() ? kPoll : kLater);
-    while (!mLater.empty()) {
-        const ReaderPtr reader = mLater.begin()->second;
-        DropFromList(*reader);
-        MakeDue(reader);
-    }
+    for (const ReaderPtr& reader : mLater) MakeDue(reader);
+    mLater.clear();
 }
 
-void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDrive) {
-    ReaderPtr reader = ioDrive.due.begin()->second;
-    const std::shared_ptr<Drive> drive = reader->mDrive;
-    reader->mServedSince = GetNow();
-    DropFromList(*reader);
-    reader->mIsServed = true;
-    reader->mIsAskedAgain = false;
+void ReadingThreads::Serve(std::unique_lock<std::mutex>& ioLock, ReaderPtr inReader) {
+    const std::shared_ptr<Drive> drive = inReader->mDrive;
+    inReader->mServedSince = GetNow();
+    DropFromLists(*inReader);
+    inReader->mIsServed = true;
+    inReader->mIsAskedAgain = false;
     ++drive->threads;
     if (FindMostUrgent()) mWork.notify_one();
     ioLock.unlock();
     Reader::Result result = Reader::kLater;
     try {
-        result = reader->Serve();
+        result = inReader->Serve();
     } catch (...) {  // whatever a format plug-in throws
         vidavad::debug::TraceFailure("Reading ahead goes on after an error");
     }
     ioLock.lock();
     --drive->threads;
     drive->lastAnswer = GetNow();
-    reader->mServedSince = 0;
-    reader->mIsServed = false;
-    DropFromBehind(*reader);
-    if (reader->mIsLeft)
-        CloseOnMainThread(ioLock, std::move(reader));
-    else if (reader->mIsGone)
-        reader.reset();
-    else if (result == Reader::kMore || reader->mIsAskedAgain)
-        MakeDue(reader);
+    inReader->mServedSince = 0;
+    inReader->mIsServed = false;
+    std::erase(mBehind, inReader.get());
+    if (inReader->mIsLeft)
+        CloseOnMainThread(ioLock, std::move(inReader));
+    else if (inReader->mIsGone)
+        inReader.reset();
+    else if (result == Reader::kMore || inReader->mIsAskedAgain)
+        MakeDue(inReader);
     else if (result == Reader::kLater)
-        AddTo(mLater, reader);
+        mLater.push_back(std::move(inReader));
     mServed.notify_all();
     ServiceThread::ForPlayback().Wake();  // it may have waited for this
 }

@@ -7,11 +7,8 @@
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
-#include <utility>
 #include <vector>
 
 namespace zedevirav {
@@ -20,8 +17,6 @@ namespace zedevirav {
 ///
 /// A drive may sleep, or lie behind a network that is gone. It then holds a few threads, and whoever reads from another
 /// one gets others; nobody waits for it, for what it should give counts as silent.
-///
-/// Serving takes no memory: each reader has its places in the lists from its first request on.
 class ReadingThreads {
     struct Drive;
 
@@ -50,16 +45,10 @@ public:
 
     private:
         friend class ReadingThreads;
-        using Place = std::pair<std::int64_t, std::uint64_t>;
-        using List = std::map<Place, std::shared_ptr<Reader>>;  ///< the most urgent first
-        using Set = std::set<const Reader*>;
 
         // Guarded by the threads' lock
         bool mIsServed = false, mIsAskedAgain = false, mIsGone = false, mIsLeft = false;
-        List* mList = nullptr;          ///< where it waits
-        Place mPlace;                   ///< in the list
-        List::node_type mEntry;         ///< while it is in none
-        Set::node_type mBehindEntry;    ///< while it is not behind
+        std::int64_t mUrgency = 0;      ///< when it became due
         std::shared_ptr<Drive> mDrive;  ///< from the first request on
 
         std::atomic<const Drive*> mAwaited{nullptr};  ///< its drive, while it is due
@@ -94,22 +83,19 @@ private:
 
     std::shared_ptr<Drive> FindDrive(std::uint64_t inNumber);
     void MakeDue(const ReaderPtr& inReader);
-    void AddTo(Reader::List& ioList, const ReaderPtr& inReader);
-    static void DropFromList(Reader& ioReader);
-    void DropFromBehind(Reader& ioReader);
-    Drive* FindMostUrgent() const;
+    void DropFromLists(Reader& ioReader);
+    ReaderPtr FindMostUrgent() const;
     void StartThread();
     void Run();
     void Wait(std::unique_lock<std::mutex>& ioLock);
-    void ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDrive);
+    void Serve(std::unique_lock<std::mutex>& ioLock, ReaderPtr inReader);
     void CloseOnMainThread(std::unique_lock<std::mutex>& ioLock, ReaderPtr inReader);
 
     std::mutex mLock;  ///< guards everything below and the readers' marks; not held while one is served
     std::condition_variable mWork, mServed;
     std::vector<std::shared_ptr<Drive>> mDrives;
-    Reader::List mLater;
-    Reader::Set mBehind;
-    std::uint64_t mEntryCount = 0;
+    std::vector<ReaderPtr> mDue, mLater;  ///< in the order in which they came
+    std::vector<const Reader*> mBehind;
     std::size_t mThreads = 0, mIdleThreads = 0;
     bool mEnds = false;
     std::vector<ReaderPtr> mStranded;  ///< what ended after everything else had

@@ -107,10 +107,10 @@ auto StreamReading<T>::Serve() -> Result {
     const std::uint64_t changes = mPlan->GetChanges();  // first: what changes meanwhile is work again
     const PlayOrder::Place place = mPlan->GetPlace();
     const ReadingPlan::Orders orders = *mPlan->Read();
-    const Readers before = std::exchange(mNearBefore, orders.isRunning ? FindNear(orders.order, place) : Readers());
+    const Readers before = *mNear.Read(), near = orders.isRunning ? FindNear(orders.order, place) : Readers();
     Readers all;
-    std::set_union(mNearBefore.begin(), mNearBefore.end(), before.begin(), before.end(), std::back_inserter(all));
-    if (!all.empty() || !mNear.Read()->empty()) mNear.Change([&](Readers& outReaders) { outReaders = mNearBefore; });
+    std::set_union(near.begin(), near.end(), before.begin(), before.end(), std::back_inserter(all));
+    if (!all.empty()) mNear.Change([&](Readers& outReaders) { outReaders = near; });
     mPlan->SetPlanned({place, changes});
     mSeenFrame = ToFrame(place.position, mFrameLength);
     mSeenChanges = changes;

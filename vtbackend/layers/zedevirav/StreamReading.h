@@ -58,7 +58,6 @@ private:
     std::atomic<std::int64_t> mFrameLength{std::numeric_limits<std::int64_t>::max()}, mWindow{0};
 
     // The planning thread's
-    Readers mNearBefore;
     std::atomic<std::uint64_t> mSeenChanges{0};
     std::atomic<std::int64_t> mSeenFrame{-1};
     vidavad::threads::Published<Readers> mNear;  ///< whose media is heard soon
