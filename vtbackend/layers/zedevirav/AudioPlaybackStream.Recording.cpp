@@ -24,10 +24,6 @@ void AudioInputSource::Start() {
     if (mFile && (mHasFileEnded.exchange(false) || mFile->GetSampleCount() > 0)) mFile->Reset();
 }
 
-void AudioInputSource::PrepareForStopRecord() {
-    mWritesSoon = true;
-}
-
 bool AudioInputSource::Write(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels) {
     return mFile && mFile->WriteChannels(inPosition, inCount, inChannels);
 }

@@ -101,10 +101,6 @@ void AudioRecording::WaitForEnd() {
 
 // ---- The thread for recording
 
-bool AudioRecording::HasWork() const {
-    return mFilled > 0 || ((mIsEnding || mSource->mWritesSoon) && !mHasEnded);
-}
-
 /// One buffer at a time, so that all recordings have their turn.
 auto AudioRecording::Serve() -> Result {
     const bool isLastRound = mIsEnding && !mIsPutting;  // asked first: nothing comes in afterwards

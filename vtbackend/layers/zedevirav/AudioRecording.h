@@ -69,7 +69,7 @@ public:
     bool HasRoom(std::int64_t inCount) const;
 
     // ---- The thread for recording
-    bool HasWork() const override;
+    bool HasWork() const override { return mFilled > 0 || ((mIsEnding || mSource->mWritesSoon) && !mHasEnded); }
     Result Serve() override;
 
 private:

@@ -43,10 +43,6 @@ void QueuePump::PumpFromDevice() {
     if (mQueue->GetSize() > 0 && !*mIsControlPumpPosted) ServiceThread::ForPlayback().Wake();
 }
 
-bool QueuePump::HasWork() const {
-    return mQueue->GetSize() > 0;
-}
-
 auto QueuePump::Serve() -> Result {
     if (mQueue->GetRealtimeQueueSize() > 0) RunRenderPhases();
     const std::size_t waiting = mQueue->GetSize();

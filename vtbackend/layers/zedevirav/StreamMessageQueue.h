@@ -37,7 +37,7 @@ public:
     /// For the device's cycle, between two blocks.
     void PumpFromDevice();
 
-    bool HasWork() const override;
+    bool HasWork() const override { return mQueue->GetSize() > 0; }
     Result Serve() override;
 
 private:

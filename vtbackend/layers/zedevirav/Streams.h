@@ -249,7 +249,7 @@ public:
     /// A recording begins: the file starts anew if it has ended, or has samples, which somebody may be using.
     void Start();
     /// What has been recorded is written soon, and the buffers are not filled up first: the stop that follows is short.
-    void PrepareForStopRecord();
+    void PrepareForStopRecord() { mWritesSoon = true; }
     boost::intrusive_ptr<AudioFileInterface> GetAudioFileInterface() const { return mFile; }
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
     /// Once for each recording, after EndWrite, also when nothing was recorded.
