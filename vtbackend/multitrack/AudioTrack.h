@@ -33,8 +33,6 @@ class PreRenderState;
 ///
 /// Belongs to the thread that edits the document, and raises its signals there, for unchanged values too; only the
 /// automation mode's is raised on the main thread.
-///
-/// Sources: AudioTrack.cpp, and AudioTrack.Copy.cpp.
 class AudioTrack : public Track, public ComponentSlotHost {
 public:
     using Ptr = boost::intrusive_ptr<AudioTrack>;

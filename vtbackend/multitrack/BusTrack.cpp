@@ -8,8 +8,6 @@ BusTrack::BusTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UT
     SetSoloSafe(true);
 }
 
-BusTrack::~BusTrack() = default;
-
 AudioTrack::Ptr BusTrack::Clone() {
     const Ptr clone(new BusTrack(GetAudioFormat(), GetName()));
     clone->Copy(this);

@@ -12,7 +12,6 @@ public:
     using Ptr = boost::intrusive_ptr<BusTrack>;
 
     BusTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UTF16String& inName);
-    ~BusTrack() override;
     AudioTrack::Ptr Clone() override;
 };
 

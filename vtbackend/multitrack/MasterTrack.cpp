@@ -10,8 +10,6 @@ MasterTrack::MasterTrack(const zodedezezuriz::AudioFormat& inFormat)
     AudioTrack::SetOutputPortID(kFirstPort);
 }
 
-MasterTrack::~MasterTrack() = default;
-
 AudioTrack::Ptr MasterTrack::Clone() {
     const Ptr clone(new MasterTrack(GetAudioFormat()));
     clone->Copy(this);

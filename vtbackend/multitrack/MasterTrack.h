@@ -12,7 +12,6 @@ public:
     using Ptr = boost::intrusive_ptr<MasterTrack>;
 
     explicit MasterTrack(const zodedezezuriz::AudioFormat& inFormat);
-    ~MasterTrack() override;
     bool IsHideable() const override { return false; }
     AudioTrack::Ptr Clone() override;
 };

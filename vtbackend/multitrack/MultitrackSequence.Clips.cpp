@@ -28,16 +28,102 @@ void AddOnce(std::vector<Track::Ptr>& ioTracks, const Track::Ptr& inTrack) {
 
 }  // namespace
 
-// ---- Adding
+// ---- Adding and removing
 
-bool MultitrackSequence::AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
-                                 DurationUpdate inUpdate) {
-    if (!inClip || !inContainer || !inContainer->AddClip(inClip)) return false;
-    WatchClip(inClip);
+bool MultitrackSequence::EditClip(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer,
+                                  bool inNotify, DurationUpdate inUpdate) {
+    const bool adds = inEdit == Edit::kAdd;
+    if (!inClip || !inContainer || !(adds ? inContainer->AddClip(inClip) : inContainer->RemoveClip(inClip)))
+        return false;
+    adds ? WatchClip(inClip) : UnwatchClip(inClip);
     if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
-    if (inNotify) mClipAdded(inClip);
+    if (inNotify) (adds ? mClipAdded : mClipRemoved)(inClip);
     return true;
 }
+
+/// Whoever follows its kind hears of it in any case.
+bool MultitrackSequence::EditClipOfKind(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer,
+                                        bool inNotify, DurationUpdate inUpdate) {
+    if (!inClip || !inContainer) return false;
+    const bool isDone = EditClip(inEdit, inClip, inContainer, inNotify, inUpdate);
+    PlacedClips placed;
+    TellOfKinds(inEdit, inClip, inContainer, placed);
+    TellOfPlaced(inEdit, placed);
+    return isDone;
+}
+
+bool MultitrackSequence::EditClips(Edit inEdit, const ContainersByClip& inClips) {
+    PlacedOnes edited;
+    for (const auto& [clip, container] : inClips)
+        if (EditClip(inEdit, clip, container, false, DurationUpdate::kLater)) edited.emplace_back(clip, container);
+    if (!edited.empty()) UpdateDuration(true);
+    TellOfClips(inEdit, edited);
+    return true;
+}
+
+void MultitrackSequence::TellOfClips(Edit inEdit, const PlacedOnes& inClips) {
+    PlacedClips placed;
+    for (const auto& [clip, container] : inClips) {
+        (inEdit == Edit::kAdd ? mClipAdded : mClipRemoved)(clip);
+        TellOfKinds(inEdit, clip, container, placed);
+    }
+    TellOfPlaced(inEdit, placed);
+}
+
+void MultitrackSequence::TellOfKinds(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer,
+                                     PlacedClips& ioPlaced) {
+    const bool adds = inEdit == Edit::kAdd;
+    const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(inClip);
+    const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
+    if (sequenceClip && clipTrack) {
+        (adds ? mAudioSourceSequenceClipAdded : mAudioSourceSequenceClipRemoved)(sequenceClip, clipTrack);
+        if (adds) sequenceClip->SetMutedByTrack(clipTrack->IsSilenced());
+        ioPlaced.push_back({sequenceClip, clipTrack});
+    }
+    const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
+    const auto videoTrack = boost::dynamic_pointer_cast<VideoClipTrack>(inContainer);
+    if (videoClip && videoTrack) {
+        (adds ? mCreateVideoPlaybackStream : mRemoveVideoPlaybackStream)(videoClip, videoTrack);
+        (adds ? mVideoClipAdded : mVideoClipRemoved)(videoClip, videoTrack);
+    }
+}
+
+/// Renderers and playback follow them all together.
+void MultitrackSequence::TellOfPlaced(Edit inEdit, const PlacedClips& inClips) {
+    if (inClips.empty()) return;
+    (inEdit == Edit::kAdd ? mAudioSourceSequenceClipsAdded : mAudioSourceSequenceClipsRemoved)(inClips);
+}
+
+bool MultitrackSequence::AddAudioClip(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
+    return EditClip(Edit::kAdd, inClip, inTrack, true, DurationUpdate::kNow);
+}
+bool MultitrackSequence::RemoveAudioClip(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
+    return EditClip(Edit::kRemove, inClip, inTrack, true, DurationUpdate::kNow);
+}
+bool MultitrackSequence::AddAudioSourceSequenceClip(const AudioSourceSequenceClipPtr& inClip,
+                                                    const AudioClipTrackPtr& inTrack, bool inNotify,
+                                                    bool inUpdateDuration) {
+    return EditClipOfKind(Edit::kAdd, inClip, inTrack, inNotify,
+                          inUpdateDuration ? DurationUpdate::kNow : DurationUpdate::kLater);
+}
+bool MultitrackSequence::RemoveAudioSourceSequenceClip(const AudioSourceSequenceClipPtr& inClip,
+                                                       const AudioClipTrackPtr& inTrack) {
+    return EditClipOfKind(Edit::kRemove, inClip, inTrack, true, DurationUpdate::kNow);
+}
+bool MultitrackSequence::AddVideoClip(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack) {
+    return EditClipOfKind(Edit::kAdd, inClip, inTrack, true, DurationUpdate::kNow);
+}
+bool MultitrackSequence::RemoveVideoClip(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack) {
+    return EditClipOfKind(Edit::kRemove, inClip, inTrack, true, DurationUpdate::kNow);
+}
+bool MultitrackSequence::AddClips(const ContainersByClip& inClips) {
+    return EditClips(Edit::kAdd, inClips);
+}
+bool MultitrackSequence::RemoveClips(const ContainersByClip& inClips) {
+    return EditClips(Edit::kRemove, inClips);
+}
+
+// ---- What happens to them
 
 void MultitrackSequence::WatchClip(const ClipPtr& inClip) {
     mClipChangedConnections.Connect(inClip, inClip->GetClipContentChangedSignal(),
@@ -62,133 +148,6 @@ void MultitrackSequence::OnClipTrimmed(const ClipPtr& inClip) {
     if (audioClip && audioClip->IsArmedForRecord()) mRecordedClipExtended(inClip);
 }
 
-bool MultitrackSequence::AddAudioClip(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
-    return AddClip(inClip, inTrack, true, DurationUpdate::kNow);
-}
-
-bool MultitrackSequence::AddAudioSourceSequenceClip(const AudioSourceSequenceClipPtr& inClip,
-                                                    const AudioClipTrackPtr& inTrack, bool inNotify,
-                                                    bool inUpdateDuration) {
-    if (!inClip || !inTrack) return false;
-    const bool added =
-        AddClip(inClip, inTrack, inNotify, inUpdateDuration ? DurationUpdate::kNow : DurationUpdate::kLater);
-    SendAddedSignals(inClip, inTrack);
-    return added;
-}
-
-bool MultitrackSequence::AddVideoClip(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack) {
-    if (!inClip || !inTrack) return false;
-    const bool added = AddClip(inClip, inTrack, true, DurationUpdate::kNow);
-    SendAddedSignals(inClip, inTrack);
-    return added;
-}
-
-bool MultitrackSequence::AddClips(const ContainersByClip& inClips) {
-    ContainersByClip added;
-    for (const auto& [clip, container] : inClips)
-        if (AddClip(clip, container, false, DurationUpdate::kLater)) added.emplace(clip, container);
-    if (added.empty()) return true;
-    UpdateDuration(true);
-    PlacedClips placed;
-    for (const auto& [clip, container] : added) {
-        mClipAdded(clip);
-        SendAddedSignals(clip, container, placed);
-    }
-    if (!placed.empty()) mAudioSourceSequenceClipsAdded(placed);
-    return true;
-}
-
-void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer) {
-    PlacedClips placed;
-    SendAddedSignals(inClip, inContainer, placed);
-    if (!placed.empty()) mAudioSourceSequenceClipsAdded(placed);
-}
-
-/// By the kind of clip. Those that renderers and playback follow are told once more, all together.
-void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer,
-                                          PlacedClips& ioPlaced) {
-    const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(inClip);
-    const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
-    if (sequenceClip && clipTrack) {
-        mAudioSourceSequenceClipAdded(sequenceClip, clipTrack);
-        sequenceClip->SetMutedByTrack(clipTrack->IsSilenced());
-        ioPlaced.push_back({sequenceClip, clipTrack});
-    }
-    const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
-    const auto videoTrack = boost::dynamic_pointer_cast<VideoClipTrack>(inContainer);
-    if (videoClip && videoTrack) {
-        mCreateVideoPlaybackStream(videoClip, videoTrack);
-        mVideoClipAdded(videoClip, videoTrack);
-    }
-}
-
-// ---- Removing
-
-bool MultitrackSequence::RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
-                                    DurationUpdate inUpdate) {
-    if (!inClip || !inContainer || !inContainer->RemoveClip(inClip)) return false;
-    UnwatchClip(inClip);
-    if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
-    if (inNotify) mClipRemoved(inClip);
-    return true;
-}
-
-bool MultitrackSequence::RemoveAudioClip(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
-    return RemoveClip(inClip, inTrack, true, DurationUpdate::kNow);
-}
-
-bool MultitrackSequence::RemoveAudioSourceSequenceClip(const AudioSourceSequenceClipPtr& inClip,
-                                                       const AudioClipTrackPtr& inTrack) {
-    if (!inClip || !inTrack) return false;
-    const bool removed = RemoveClip(inClip, inTrack, true, DurationUpdate::kNow);
-    SendRemovedSignals(inClip, inTrack);
-    return removed;
-}
-
-bool MultitrackSequence::RemoveVideoClip(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack) {
-    if (!inClip || !inTrack) return false;
-    const bool removed = RemoveClip(inClip, inTrack, true, DurationUpdate::kNow);
-    SendRemovedSignals(inClip, inTrack);
-    return removed;
-}
-
-bool MultitrackSequence::RemoveClips(const ContainersByClip& inClips) {
-    ContainersByClip removed;
-    for (const auto& [clip, container] : inClips)
-        if (RemoveClip(clip, container, false, DurationUpdate::kLater)) removed.emplace(clip, container);
-    if (removed.empty()) return true;
-    UpdateDuration(true);
-    PlacedClips placed;
-    for (const auto& [clip, container] : removed) {
-        mClipRemoved(clip);
-        SendRemovedSignals(clip, container, placed);
-    }
-    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
-    return true;
-}
-
-void MultitrackSequence::SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer) {
-    PlacedClips placed;
-    SendRemovedSignals(inClip, inContainer, placed);
-    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
-}
-
-void MultitrackSequence::SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer,
-                                            PlacedClips& ioPlaced) {
-    const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(inClip);
-    const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
-    if (sequenceClip && clipTrack) {
-        mAudioSourceSequenceClipRemoved(sequenceClip, clipTrack);
-        ioPlaced.push_back({sequenceClip, clipTrack});
-    }
-    const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
-    const auto videoTrack = boost::dynamic_pointer_cast<VideoClipTrack>(inContainer);
-    if (videoClip && videoTrack) {
-        mRemoveVideoPlaybackStream(videoClip, videoTrack);
-        mVideoClipRemoved(videoClip, videoTrack);
-    }
-}
-
 // ---- Batches
 
 bool MultitrackSequence::MoveClips(const ClipMoves& inMoves) {
@@ -203,8 +162,8 @@ bool MultitrackSequence::MoveClips(const ClipMoves& inMoves) {
         if (!clip || !source || !destination || !source->FindClip(clip)) continue;
         clip->SuspendClipChangedSignal(true);
         if (source != destination) {
-            RemoveClip(clip, source, false, DurationUpdate::kLater);
-            AddClip(clip, destination, false, DurationUpdate::kLater);
+            EditClip(Edit::kRemove, clip, source, false, DurationUpdate::kLater);
+            EditClip(Edit::kAdd, clip, destination, false, DurationUpdate::kLater);
         }
         destination->MoveClip(clip, move->destStart);
         if (Restack(*move)) AddOnce(restackedTracks, move->destTrack);
@@ -225,10 +184,10 @@ bool MultitrackSequence::TrimClips(const ClipMoves& inMoves) {
         const ClipContainerPtr container = GetContainer(move->sourceTrack);
         if (!clip || !container || !container->FindClip(clip)) continue;
         clip->SuspendClipChangedSignal(true);
-        RemoveClip(clip, container, false, DurationUpdate::kLater);
+        EditClip(Edit::kRemove, clip, container, false, DurationUpdate::kLater);
         Trim(*move);
         if (Restack(*move)) AddOnce(restackedTracks, move->destTrack);
-        AddClip(clip, container, false, DurationUpdate::kLater);
+        EditClip(Edit::kAdd, clip, container, false, DurationUpdate::kLater);
         clip->SuspendClipChangedSignal(false);
     }
     FinishBatch(inMoves, clips, restackedTracks);

@@ -269,12 +269,12 @@ bool MultitrackSequence::InsertVideoClipTrack(const VideoClipTrackPtr& inTrack, 
     mVideoClipTrackAdded(inTrack);
     Clips clips;
     inTrack->GetClips(clips);
+    PlacedOnes added;
     for (const auto& clip : clips) {
         WatchClip(clip);
-        if (!dynamic_cast<const VideoClip*>(clip.get())) continue;
-        mClipAdded(clip);
-        SendAddedSignals(clip, inTrack);
+        if (dynamic_cast<const VideoClip*>(clip.get())) added.emplace_back(clip, inTrack);
     }
+    TellOfClips(Edit::kAdd, added);
     return true;
 }
 
@@ -318,13 +318,12 @@ bool MultitrackSequence::RemoveAudioClipTrack(std::int32_t inIndex) {
     track->SetPreRenderedFile(nullptr);
     Clips clips;
     track->GetClips(clips);
-    PlacedClips placed;
+    PlacedOnes removed;
     for (const auto& clip : clips) {
         UnwatchClip(clip);
-        mClipRemoved(clip);
-        SendRemovedSignals(clip, track, placed);
+        removed.emplace_back(clip, track);
     }
-    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
+    TellOfClips(Edit::kRemove, removed);
     return true;
 }
 
@@ -333,12 +332,12 @@ bool MultitrackSequence::RemoveVideoClipTrack(std::int32_t inIndex) {
     if (!track) return false;
     Clips clips;
     track->GetClips(clips);
+    PlacedOnes removed;
     for (const auto& clip : clips) {
         UnwatchClip(clip);
-        if (!dynamic_cast<const VideoClip*>(clip.get())) continue;
-        mClipRemoved(clip);
-        SendRemovedSignals(clip, track);
+        if (dynamic_cast<const VideoClip*>(clip.get())) removed.emplace_back(clip, track);
     }
+    TellOfClips(Edit::kRemove, removed);
     if (!Holds(*mVideoTrackGroup, track) || !mVideoTrackGroup->RemoveTrack(track->GetIndex())) return false;
     UpdateDuration(true);
     mTrackVisibleStateConnections.Disconnect(track);

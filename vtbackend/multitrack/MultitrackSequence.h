@@ -15,6 +15,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace vtb::afs {
@@ -252,14 +253,18 @@ private:
     void FollowSideChain(const AudioComponentPtr& inEffect);
     void OnSideChainChanged(const boost::intrusive_ptr<AudioFilterComponent>& inEffect);
 
-    bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
+    enum class Edit { kAdd, kRemove };
+    using PlacedOnes = std::vector<std::pair<ClipPtr, ClipContainerPtr>>;
+    bool EditClip(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
+                  DurationUpdate inUpdate);
+    bool EditClipOfKind(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
+                        DurationUpdate inUpdate);
+    bool EditClips(Edit inEdit, const ContainersByClip& inClips);
+    void TellOfClips(Edit inEdit, const PlacedOnes& inClips);
+    void TellOfKinds(Edit inEdit, const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);
+    void TellOfPlaced(Edit inEdit, const PlacedClips& inClips);
     void WatchClip(const ClipPtr& inClip);
     void UnwatchClip(const ClipPtr& inClip);
-    bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
-    void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
-    void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);
-    void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
-    void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);
     void OnClipChanged(bool inTimeChanged);
     void OnClipTrimmed(const ClipPtr& inClip);
     static void Trim(const ClipMove& inMove);

@@ -5,10 +5,6 @@
 
 namespace vtb {
 
-Track::Track() = default;
-
-Track::~Track() = default;
-
 std::int32_t Track::GetMaxHeight() const {
     return std::numeric_limits<std::int32_t>::max();
 }

@@ -20,8 +20,6 @@ public:
     using NameChangedSignal = boost::signals2::signal<void(Track*, const vidavad::UTF16String&)>;
     using VisibleStateChangedSignal = boost::signals2::signal<void(Track*)>;
 
-    ~Track() override;
-
     virtual std::int32_t GetMaxHeight() const;
     virtual bool IsHideable() const { return true; }
 
@@ -53,7 +51,7 @@ public:
     PlainSignal& GetMinimizeStateChangedSignal() { return mMinimizeStateChanged; }
 
 protected:
-    Track();
+    Track() = default;
 
 private:
     static constexpr std::int32_t kDefaultHeight = 80;

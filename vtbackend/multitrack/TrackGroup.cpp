@@ -12,12 +12,6 @@ bool IsCounted(const Track& inTrack, bool inCountHidden) {
 
 }  // namespace
 
-TrackGroup::TrackGroup() = default;
-
-TrackGroup::TrackGroup(const TrackGroup& inOther) = default;
-
-TrackGroup::~TrackGroup() = default;
-
 Track::Ptr TrackGroup::GetTrackAtIndex(std::int32_t inIndex) const {
     const auto found = mTracks.find(inIndex);
     return found == mTracks.end() ? nullptr : found->second;

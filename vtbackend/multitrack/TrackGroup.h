@@ -20,10 +20,9 @@ class TrackGroup : public vidavad::utility::RefCountedObject {
 public:
     using TrackMap = std::map<std::int32_t, Track::Ptr>;
 
-    TrackGroup();
-    TrackGroup(const TrackGroup& inOther);  ///< holds the same tracks
+    TrackGroup() = default;
+    TrackGroup(const TrackGroup& inOther) = default;  ///< holds the same tracks
     TrackGroup& operator=(const TrackGroup&) = delete;
-    ~TrackGroup() override;
 
     std::int32_t GetNumTracks() const { return static_cast<std::int32_t>(mTracks.size()); }
     Track::Ptr GetTrackAtIndex(std::int32_t inIndex) const;  ///< null when there is none, as for the next two

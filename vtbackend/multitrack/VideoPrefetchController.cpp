@@ -358,29 +358,10 @@ VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
     return mSettings;
 }
 
-void VideoPrefetchController::SetVideoFormat(const VideoFormat& inFormat) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.format = inFormat;
-}
-
 void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
     const vidavad::threads::ScLock lock(mLock);
     mSettings.requestedFormat = inFormat;
     mSettings.requestFlags = inFlags;
-}
-
-void VideoPrefetchController::SetVideoQuality(RenderQuality inQuality) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.quality = inQuality;
-}
-
-void VideoPrefetchController::SetPositionTimeScale(std::int64_t inUnitsPerSecond) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.positionTimeScale = inUnitsPerSecond;
-}
-
-VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() const {
-    return GetSettings().reader;
 }
 
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
@@ -410,21 +391,6 @@ void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFo
 boost::signals2::connection VideoPrefetchController::ConnectSourceChanged(
     const boost::signals2::signal<void()>::slot_type& inSlot) {
     return mSourceChanged.connect(inSlot);
-}
-
-void VideoPrefetchController::SetStartTime(std::int64_t inTime) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.startTime = inTime;
-}
-
-void VideoPrefetchController::SetEndTime(std::int64_t inTime) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.endTime = inTime;
-}
-
-void VideoPrefetchController::SetContentInPoint(std::int64_t inTime) {
-    const vidavad::threads::ScLock lock(mLock);
-    mSettings.contentInPoint = inTime;
 }
 
 std::int64_t VideoPrefetchController::GetDuration() const {

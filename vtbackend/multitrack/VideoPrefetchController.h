@@ -84,13 +84,13 @@ public:
 
     Settings GetSettings() const;
     VideoFormat GetVideoFormat() const { return GetSettings().format; }
-    void SetVideoFormat(const VideoFormat& inFormat);
+    void SetVideoFormat(const VideoFormat& inFormat) { Set(&Settings::format, inFormat); }
     void SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
     zodedezezuriz::RenderQuality GetVideoQuality() const { return GetSettings().quality; }
-    void SetVideoQuality(zodedezezuriz::RenderQuality inQuality);
+    void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) { Set(&Settings::quality, inQuality); }
     std::int64_t GetPositionTimeScale() const { return GetSettings().positionTimeScale; }
-    void SetPositionTimeScale(std::int64_t inUnitsPerSecond);
-    ReaderPtr GetMediaReader() const;
+    void SetPositionTimeScale(std::int64_t inUnitsPerSecond) { Set(&Settings::positionTimeScale, inUnitsPerSecond); }
+    ReaderPtr GetMediaReader() const { return GetSettings().reader; }
     void SetMediaReader(const ReaderPtr& inReader);
     /// The clip to read from, in one step.
     void SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat, std::int64_t inStartTime,
@@ -98,17 +98,22 @@ public:
     /// There is another clip to read from, or it lies elsewhere: what has been read ahead is out of date.
     boost::signals2::connection ConnectSourceChanged(const boost::signals2::signal<void()>::slot_type& inSlot);
     std::int64_t GetStartTime() const { return GetSettings().startTime; }
-    void SetStartTime(std::int64_t inTime);
+    void SetStartTime(std::int64_t inTime) { Set(&Settings::startTime, inTime); }
     std::int64_t GetEndTime() const { return GetSettings().endTime; }
-    void SetEndTime(std::int64_t inTime);
+    void SetEndTime(std::int64_t inTime) { Set(&Settings::endTime, inTime); }
     std::int64_t GetContentInPoint() const { return GetSettings().contentInPoint; }
-    void SetContentInPoint(std::int64_t inTime);
+    void SetContentInPoint(std::int64_t inTime) { Set(&Settings::contentInPoint, inTime); }
     std::int64_t GetDuration() const;
 
 private:
     using UnitPtr = boost::intrusive_ptr<DeferredReadWorkUnit>;
     enum class Picture { kBlack, kNoOp };
 
+    template <class Value>
+    void Set(Value Settings::*inSetting, const Value& inValue) {
+        const vidavad::threads::ScLock lock(mLock);
+        mSettings.*inSetting = inValue;
+    }
     static void AnswerAtOnce(const vidavad::utility::Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
                              zedevirav::VideoFrame* ioFrame, const ReadCallback& inCallback);
     bool StartAsyncRead(const UnitPtr& inUnit);

@@ -4,12 +4,6 @@
 
 namespace vtb {
 
-VideoTrackGroup::VideoTrackGroup() = default;
-
-VideoTrackGroup::VideoTrackGroup(const VideoTrackGroup& inOther) = default;
-
-VideoTrackGroup::~VideoTrackGroup() = default;
-
 bool VideoTrackGroup::InsertVideoClipTrack(const VideoClipTrack::Ptr& inTrack, std::int32_t inIndex) {
     return InsertTrack(inTrack, inIndex);
 }

@@ -15,10 +15,6 @@ class VideoTrackGroup : public TrackGroup {
 public:
     using Ptr = boost::intrusive_ptr<VideoTrackGroup>;
 
-    VideoTrackGroup();
-    VideoTrackGroup(const VideoTrackGroup& inOther);  ///< holds the same tracks
-    ~VideoTrackGroup() override;
-
     bool InsertVideoClipTrack(const boost::intrusive_ptr<VideoClipTrack>& inTrack, std::int32_t inIndex);
     boost::intrusive_ptr<VideoClipTrack> GetVideoClipTrack(std::int32_t inIndex) const;  ///< null when there is none
 
