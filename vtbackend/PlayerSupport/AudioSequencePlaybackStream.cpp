@@ -150,10 +150,6 @@ void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
     if (turns && GetTotalDelay() > 0 && IsUnderWay()) NotifyMediaChanged();
 }
 
-bool AudioSequencePlaybackStream::HasSignificantDelay() const {
-    return IsSignificantDelay(GetTotalDelay());
-}
-
 void AudioSequencePlaybackStream::RemoveComponents() {
     mAreComponentsRemoved = true;
     mSequenceRenderer->SetBypassEffectsDelayAndAllRendering(true);
@@ -202,30 +198,7 @@ void AudioSequencePlaybackStream::FetchKeptInput() {
     input->Forget();
 }
 
-// ---- Forwarding
-
-std::int64_t AudioSequencePlaybackStream::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
-    return mSequenceRenderer->RenderLeadIn(inPosition, inCount);
-}
-void AudioSequencePlaybackStream::UpdateAutomation(std::int64_t inPosition) {
-    mSequenceRenderer->UpdateAutomationForRendering(inPosition);
-}
-
-bool AudioSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
-    return mSequenceRenderer->GetMeterValues(inPosition, outValues, inCount);
-}
-float AudioSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
-    return mSequenceRenderer->GetPhaseMeterValue(inPosition);
-}
-void AudioSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
-    mSequenceRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
-}
-FrequencyAnalysisComponent* AudioSequencePlaybackStream::GetFrequencyAnalysisComponent() {
-    return mSequenceRenderer->GetFrequencyAnalysisComponent();
-}
-PhaseScopeAnalysisComponent* AudioSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
-    return mSequenceRenderer->GetPhaseScopeAnalysisComponent();
-}
+// ---- Signals and messages
 
 void AudioSequencePlaybackStream::PostFunction(boost::function<void()> inFunction) {
     mSequenceRenderer->ResetMetersForNextRenderCall(GetSpeed());

@@ -51,21 +51,35 @@ public:
     void SetPunchOutTime(std::int64_t inTime) override;
     std::int64_t GetTotalDelay() const override { return mSequenceRenderer->GetTotalDelay(); }
     std::int64_t GetLeadIn(std::int64_t inPosition) const override { return mSequenceRenderer->GetLeadIn(inPosition); }
-    std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) override;
-    void UpdateAutomation(std::int64_t inPosition) override;
+    std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) override {
+        return mSequenceRenderer->RenderLeadIn(inPosition, inCount);
+    }
+    void UpdateAutomation(std::int64_t inPosition) override {
+        mSequenceRenderer->UpdateAutomationForRendering(inPosition);
+    }
     void FetchInput() override;
     zedevirav::PlayListData GetPlayList() const override;
 
-    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override {
+        return mSequenceRenderer->GetMeterValues(inPosition, outValues, inCount);
+    }
     virtual void PostFunction(boost::function<void()> inFunction);
     virtual void SetInputOnly(bool inOnly) { mSequenceRenderer->SetInputOnly(inOnly); }
     virtual bool IsInputOnly() const { return mSequenceRenderer->IsInputOnly(); }
-    virtual float GetPhaseMeterValue(std::int64_t inPosition);
-    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond);
+    virtual float GetPhaseMeterValue(std::int64_t inPosition) {
+        return mSequenceRenderer->GetPhaseMeterValue(inPosition);
+    }
+    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+        mSequenceRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+    }
     virtual void SetPhaseMeterOn(bool inOn) { mSequenceRenderer->SetPhaseMeterOn(inOn); }
-    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
-    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
-    virtual bool HasSignificantDelay() const;
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() {
+        return mSequenceRenderer->GetFrequencyAnalysisComponent();
+    }
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() {
+        return mSequenceRenderer->GetPhaseScopeAnalysisComponent();
+    }
+    virtual bool HasSignificantDelay() const { return IsSignificantDelay(GetTotalDelay()); }
     virtual void RemoveComponents();
     virtual void ReAddComponents();
 

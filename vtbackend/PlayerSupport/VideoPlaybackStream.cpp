@@ -45,25 +45,11 @@ VideoPlaybackStream::~VideoPlaybackStream() {
     if (mController->PendingReadCount() > 0) mController->CancelFrameReads();
 }
 
-void VideoPlaybackStream::InitWithFormat(const VideoFormat& inFormat) {
-    {
-        const std::lock_guard lock(mViewLock);
-        mView.format = inFormat;
-    }
-    SetVideoScalingFactorPrivate(1.0, 0);
-}
-
 /// Another film may have another size, which the viewer sees as he saw the last one.
 void VideoPlaybackStream::FollowSource() {
     const View view = GetView();
     const VideoFormat format = mController->GetVideoFormat();
-    if (!(format == view.format)) {
-        {
-            const std::lock_guard lock(mViewLock);
-            mView.format = format;
-        }
-        SetVideoScalingFactorPrivate(view.scalingFactor, view.scalingFlags);
-    }
+    if (!(format == view.format)) SetView(format, view.scalingFactor, view.scalingFlags);
     Flush();
 }
 
@@ -140,26 +126,26 @@ void VideoPlaybackStream::ApplyVideoScalingFactor(double inFactor, std::int32_t 
 }
 
 void VideoPlaybackStream::SetVideoScalingFactor(double inFactor, std::int32_t inFlags) {
-    const boost::intrusive_ptr<zedevirav::RealtimeMessage> message(
-        new zedevirav::DeferredFunctionMessage([stream = boost::intrusive_ptr<VideoPlaybackStream>(this), inFactor,
-                                                inFlags] { stream->SetVideoScalingFactorPrivate(inFactor, inFlags); }));
+    const boost::intrusive_ptr<zedevirav::RealtimeMessage> message(new zedevirav::DeferredFunctionMessage(
+        [stream = boost::intrusive_ptr<VideoPlaybackStream>(this), inFactor, inFlags] {
+            stream->SetView(stream->GetView().format, inFactor, inFlags);
+        }));
     if (mOuterQueue)
         mOuterQueue->Post(new zedevirav::PostMessageToQueueMessage(message, GetMessageQueue()));
     else
         GetMessageQueue()->Post(message);
 }
 
-void VideoPlaybackStream::SetVideoScalingFactorPrivate(double inFactor, std::int32_t inFlags) {
+void VideoPlaybackStream::SetView(const VideoFormat& inFormat, double inFactor, std::int32_t inFlags) {
     constexpr double kNearlyOne = 0.01;
     const bool isScaled = inFactor > 0.0 && (inFactor < 1.0 - kNearlyOne || inFactor > 1.0 + kNearlyOne);
+    View view{inFormat, isScaled ? inFactor : 1.0, inFlags};
+    ApplyVideoScalingFactor(view.scalingFactor, inFormat.GetWidth(), inFormat.GetHeight(), &view.width, &view.height);
     VideoFormat requested = mController->GetVideoFormat();
+    requested.SetSize(view.width, view.height);
     {
         const std::lock_guard lock(mViewLock);
-        mView.scalingFactor = isScaled ? inFactor : 1.0;
-        mView.scalingFlags = inFlags;
-        ApplyVideoScalingFactor(mView.scalingFactor, mView.format.GetWidth(), mView.format.GetHeight(), &mView.width,
-                                &mView.height);
-        requested.SetSize(mView.width, mView.height);
+        mView = view;
     }
     mController->SetRequestedVideoFormat(requested, inFlags);
 }
@@ -173,14 +159,6 @@ double VideoPlaybackStream::GetVideoScalingFactor(std::int32_t* outFlags) const 
     const View view = GetView();
     if (outFlags) *outFlags = view.scalingFlags;
     return view.scalingFactor;
-}
-
-std::int32_t VideoPlaybackStream::GetScaledWidth() const {
-    return GetView().width;
-}
-
-std::int32_t VideoPlaybackStream::GetScaledHeight() const {
-    return GetView().height;
 }
 
 }  // namespace vtb

@@ -32,7 +32,7 @@ public:
                         const zedevirav::PrefetchSourceVector<zedevirav::VideoFrame*>& inSources,
                         const ControllerPtr& inController, std::int64_t inPositionOffset, const QueuePtr& inOuterQueue);
     ~VideoPlaybackStream() override;
-    void InitWithFormat(const VideoFormat& inFormat);
+    void InitWithFormat(const VideoFormat& inFormat) { SetView(inFormat, 1.0, 0); }
 
     void PreRollMedia() override;
     void PreRollMediaSynchronous() override;
@@ -48,8 +48,8 @@ public:
     /// The flags are those of VideoPrefetchController::RequestFlags.
     void SetVideoScalingFactor(double inFactor, std::int32_t inFlags);
     double GetVideoScalingFactor(std::int32_t* outFlags) const;  ///< outFlags: may be null
-    std::int32_t GetScaledWidth() const;
-    std::int32_t GetScaledHeight() const;
+    std::int32_t GetScaledWidth() const { return GetView().width; }
+    std::int32_t GetScaledHeight() const { return GetView().height; }
 
     double GetFrameRate() const;
     std::int64_t GetCurrentFrameForTimeScalePosition(std::int64_t inPosition, std::int64_t inTimeScale) const;
@@ -67,7 +67,7 @@ private:
 
     View GetView() const;
     void FollowSource();
-    void SetVideoScalingFactorPrivate(double inFactor, std::int32_t inFlags);
+    void SetView(const VideoFormat& inFormat, double inFactor, std::int32_t inFlags);
     boost::shared_ptr<zedevirav::VideoFrame> TakeRenderFrame();
 
     const ControllerPtr mController;

@@ -12,10 +12,6 @@ namespace vtb {
 namespace vectors = vuridevideraz::utility;
 using zedevirav::AudioDeviceRenderer;
 
-void AudioIOPortInfo::FreeSamples::operator()(float* inSamples) const {
-    vectors::Free(inSamples);
-}
-
 AudioIOPortInfo::AudioIOPortInfo(std::uint32_t inPortID, std::uint64_t inChannelCount, std::int64_t inBufferSize,
                                  PortType inType, bool inOffline, const zodedezezuriz::AudioFormat& inFormat)
     : mPortID(inPortID),
@@ -27,24 +23,16 @@ AudioIOPortInfo::AudioIOPortInfo(std::uint32_t inPortID, std::uint64_t inChannel
     const auto port = lumaudiodevice::GetPort(inPortID, false);
     const bool spreads = inType != kPortType_Input && inChannelCount == 1 && port && port->GetNumChannels() >= 2;
     if (spreads) mBufferChannelCount = 2;
-    AllocateChannels(inBufferSize);
+    const auto size = static_cast<std::size_t>(inBufferSize);
+    mSamples.resize(size * mBufferChannelCount);
+    for (std::size_t c = 0; c < mBufferChannelCount; ++c) mChannels.push_back(mSamples.data() + c * size);
+    mDataChannels = mChannels;
     if (inOffline) return;
     if (inType == kPortType_Input) mDevice = std::make_unique<CInputImpl>(inPortID, inFormat, inChannelCount);
     if (inType == kPortType_Output) mDevice = std::make_unique<COutputImpl>(inPortID, inFormat, inChannelCount);
 }
 
 AudioIOPortInfo::~AudioIOPortInfo() = default;
-
-void AudioIOPortInfo::AllocateChannels(std::int64_t inBufferSize) {
-    const auto size = static_cast<std::size_t>(inBufferSize);
-    mSamples.reset(vectors::Malloc_Float(size * mBufferChannelCount));
-    mChannels.resize(mBufferChannelCount);
-    if (mSamples) {
-        vectors::Zero(size * mBufferChannelCount, mSamples.get());
-        for (std::size_t c = 0; c < mChannels.size(); ++c) mChannels[c] = mSamples.get() + c * size;
-    }
-    mDataChannels = mChannels;
-}
 
 void AudioIOPortInfo::AddData(const AudioBufferCache* inLine, std::int64_t inCount) {
     if (inLine)
@@ -62,7 +50,6 @@ void AudioIOPortInfo::AddDataRaw(float* const* inChannels, std::uint64_t inChann
         mDirty = mDevice->WroteFirst();
         return;
     }
-    if (!mSamples) return;
     const auto count = static_cast<std::size_t>(inCount);
     for (std::size_t c = 0; c < mChannels.size(); ++c) {
         if (!source)
@@ -76,14 +63,13 @@ void AudioIOPortInfo::AddDataRaw(float* const* inChannels, std::uint64_t inChann
 }
 
 float** AudioIOPortInfo::GetDataPointer(std::int64_t inOffset) {
-    if (!mSamples) return mDataChannels.data();
     std::transform(mChannels.begin(), mChannels.end(), mDataChannels.begin(),
                    [=](float* inChannel) { return inChannel + inOffset; });
     return mDataPointers.Pad(mDataChannels.data(), mDataChannels.size(), zodedezezuriz::kMostChannels);
 }
 
 void AudioIOPortInfo::Prepare(std::int64_t inCount) {
-    if (mDevice && mSamples) mDevice->Prepare(mChannels.data(), inCount);
+    if (mDevice) mDevice->Prepare(mChannels.data(), inCount);
 }
 
 std::int64_t AudioIOPortInfo::GetNumSamplesInStream() const {

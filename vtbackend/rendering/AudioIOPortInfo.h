@@ -64,18 +64,12 @@ public:
     static std::int64_t GetCycleLatency();  ///< of the device, within a cycle
 
 private:
-    struct FreeSamples {
-        void operator()(float* inSamples) const;
-    };
-
-    void AllocateChannels(std::int64_t inBufferSize);
-
     const std::uint32_t mPortID;
     const zodedezezuriz::AudioChannelLayout mLayout;
     const std::uint64_t mChannelCount;  ///< asked for
     std::uint64_t mBufferChannelCount;
-    std::unique_ptr<float[], FreeSamples> mSamples;
-    std::vector<float*> mChannels;      ///< into mSamples; null when there was no memory
+    std::vector<float> mSamples;
+    std::vector<float*> mChannels;      ///< into mSamples
     std::vector<float*> mDataChannels;  ///< the same, moved by the offset asked for
     PaddedChannels mDataPointers, mSource;
     bool mDirty = false;

@@ -31,9 +31,6 @@ AudioRenderContentTrack::~AudioRenderContentTrack() = default;
 
 // ---- Control side
 
-bool AudioRenderContentTrack::IsContentTrack() const {
-    return true;
-}
 bool AudioRenderContentTrack::HasContent() {
     const Content& content = *mContent.Get();
     return content.reader || !content.clips->IsEmpty();

@@ -67,7 +67,7 @@ public:
 
 protected:
     bool HasContent() override;
-    bool IsContentTrack() const override;
+    bool IsContentTrack() const override { return true; }
     void SetBufferSize(std::int64_t inSamples) override;
     MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inBufferFormat) override;
     void PrepInputData(std::int64_t inCount, bool inReverse) override;

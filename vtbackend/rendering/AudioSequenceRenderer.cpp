@@ -38,7 +38,9 @@ std::int64_t GetStartStopFadeLength() {
 }  // namespace
 
 AudioSequenceRenderer::AudioSequenceRenderer(RenderingContextID inID, StreamPtr inStream)
-    : mContext(new RenderingContext(inID)), mPrefetchStream(std::move(inStream)) {}
+    : mContext(new RenderingContext(inID)), mPrefetchStream(std::move(inStream)) {
+    SetTrackGroupRenderer(new AudioTrackGroupRenderer(mContext));
+}
 
 // Messages lead back to the renderer and its graph.
 AudioSequenceRenderer::~AudioSequenceRenderer() {
@@ -92,7 +94,7 @@ void AudioSequenceRenderer::Stop() {
     Unpause();
     {
         const std::lock_guard lock(mRenderMutex);
-        if (mTrackGroupRenderer) mTrackGroupRenderer->ResetAudioData();
+        mTrackGroupRenderer->ResetAudioData();
         ResetMeter(1.0f);
         TerminateRendering();
     }
@@ -101,45 +103,20 @@ void AudioSequenceRenderer::Stop() {
 
 void AudioSequenceRenderer::SetRecording(bool inRecording) {
     mRecording = inRecording;
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetRecordMonitor(inRecording);
+    mTrackGroupRenderer->SetRecordMonitor(inRecording);
 }
 
-void AudioSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetDeviceRecordingLatencyForSync(inSamples);
-}
-
-void AudioSequenceRenderer::SetPlayOrder(const zedevirav::PlayOrder& inOrder) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPlayOrder(inOrder);
-}
 void AudioSequenceRenderer::PrepareJump(std::int64_t inPosition) {
-    if (mTrackGroupRenderer && mRunning) mTrackGroupRenderer->StartClips(inPosition);
-}
-void AudioSequenceRenderer::SetLoopBackTime(std::int64_t inPosition) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetLoopBackTo(inPosition);
-}
-void AudioSequenceRenderer::SetEndTime(std::int64_t inPosition) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetEndOffset(inPosition);
-}
-void AudioSequenceRenderer::SetPunchInTime(std::int64_t inPosition) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPunchInTime(inPosition);
-}
-void AudioSequenceRenderer::SetPunchOutTime(std::int64_t inPosition) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPunchOutTime(inPosition);
-}
-void AudioSequenceRenderer::SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetComponentsProcessingRegion(inStart, inEnd);
+    if (mRunning) mTrackGroupRenderer->StartClips(inPosition);
 }
 void AudioSequenceRenderer::UpdateAutomationForRendering(std::int64_t inPosition) {
     PostFunctionOrCallWithRenderContext([this, inPosition] { UpdateAutomation(inPosition); });
 }
 
 void AudioSequenceRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    if (!mTrackGroupRenderer || GetBypassEffectsDelayAndAllRendering() == inBypass) return;
+    if (GetBypassEffectsDelayAndAllRendering() == inBypass) return;
     mTrackGroupRenderer->SetBypassEffectsDelayAndAllRendering(inBypass);
     UpdateLatencyCompensation();
-}
-bool AudioSequenceRenderer::GetBypassEffectsDelayAndAllRendering() const {
-    return mTrackGroupRenderer && mTrackGroupRenderer->GetBypassEffectsDelayAndAllRendering();
 }
 
 // ---- Render side
@@ -149,7 +126,7 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
                                          bool inDeviceFadeOut) {
     const vidavad::DenormalsAreZero scope;
     const std::unique_lock lock(mRenderMutex, std::try_to_lock);
-    if (lock && !mIsStarting && mTrackGroupRenderer && (mPrefetchStream || GetSequence())) {
+    if (lock && !mIsStarting && GetSequence()) {
         GetMessageQueue()->PumpFromRealtimeThread();
         if (mMeterResetPending) ResetMeter(mMeterSpeed);
         if (!IsPlayback()) mTrackGroupRenderer->StartClips(inPosition);  // playback does it beside the render side
@@ -161,13 +138,13 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
     }
     if (outChannels) *outChannels = mOutputBuffer ? mOutputBuffer->GetBufferPtr() : nullptr;
     const bool hasReadAll = !mContext->TakeReadFailure();
-    return IsPlayback() ? mTrackGroupRenderer && mTrackGroupRenderer->GetIOInfoDirty() : hasReadAll;
+    return IsPlayback() ? mTrackGroupRenderer->GetIOInfoDirty() : hasReadAll;
 }
 
 void AudioSequenceRenderer::FetchInput() {
     const std::lock_guard lock(mRenderMutex);
     GetMessageQueue()->PumpFromRealtimeThread();  // somebody may wait for its first sample
-    if (mTrackGroupRenderer) mTrackGroupRenderer->FetchInput();
+    mTrackGroupRenderer->FetchInput();
 }
 
 void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
@@ -175,10 +152,6 @@ void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t in
                                         bool inDeviceFadeOut) {
     mTrackGroupRenderer->GetAudioData(inPosition, inCount, outBuffer, inOutputPort, inReverse, inDeviceFadeIn,
                                       inDeviceFadeOut);
-}
-
-std::uint64_t AudioSequenceRenderer::GetOutputChannelCount() const {
-    return mOutputBuffer ? mOutputBuffer->GetChannelCount() : 0;
 }
 
 void AudioSequenceRenderer::CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate) {
@@ -263,7 +236,6 @@ void AudioSequenceRenderer::SetResetMetersPending(float inSpeed) {
 
 void AudioSequenceRenderer::StartFade(float inFrom, float inTo, bool inWaitForTheEnd) {
     CancelFade();
-    if (!mTrackGroupRenderer) return;
     mFadeMessage = mTrackGroupRenderer->CreateFadeMessage(GetStartStopFadeLength(), inFrom, inTo, inWaitForTheEnd);
     PostMessage(mFadeMessage);
 }
@@ -283,15 +255,13 @@ void AudioSequenceRenderer::CancelFade() {
 // ---- Latency
 
 std::int64_t AudioSequenceRenderer::GetTotalDelay() const {
-    return mTrackGroupRenderer
-               ? std::max(mTrackGroupRenderer->GetOverallTrackGroupDelay(), mTrackGroupRenderer->GetInitialClipDelay())
-               : 0;
+    return std::max(mTrackGroupRenderer->GetOverallTrackGroupDelay(), mTrackGroupRenderer->GetInitialClipDelay());
 }
 void AudioSequenceRenderer::UpdateLatencyCompensation() {
-    if (mTrackGroupRenderer) PostMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
+    PostMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
 }
 void AudioSequenceRenderer::AddLatencyCompensationMessage(zedevirav::RealtimeMultiMessage& ioMessage) const {
-    if (mTrackGroupRenderer) ioMessage.AddMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
+    ioMessage.AddMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
 }
 
 void AudioSequenceRenderer::AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage, AudioComponentGroup& ioGroup,
@@ -306,10 +276,6 @@ void AudioSequenceRenderer::OnTrackGroupLatencyChanged() {
     SendLatencyChanged();
 }
 
-std::int64_t AudioSequenceRenderer::GetLeadIn(std::int64_t inPosition) const {
-    return mTrackGroupRenderer ? mTrackGroupRenderer->GetLeadIn(inPosition) : 0;
-}
-
 std::int64_t AudioSequenceRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
     const std::unique_lock lock(mRenderMutex, std::try_to_lock);
     if (!lock || mIsStarting || !mRunning) return 0;
@@ -318,7 +284,7 @@ std::int64_t AudioSequenceRenderer::RenderLeadIn(std::int64_t inPosition, std::i
 }
 
 void AudioSequenceRenderer::FillInitialDelay() {
-    if (!mTrackGroupRenderer || mPrefetchStream) return;
+    if (mPrefetchStream) return;
     const vidavad::DenormalsAreZero scope;
     GetMessageQueue()->PumpFromRealtimeThread();  // the newest delay lines
     mTrackGroupRenderer->FillInitialDelay();
@@ -351,20 +317,13 @@ void AudioSequenceRenderer::PostFunctionOrCallWithRenderContext(boost::function<
 void AudioSequenceRenderer::SetTrackGroupRenderer(AudioTrackGroupRenderer::Ptr inGroup) {
     mLatencyConnection.disconnect();
     mTrackGroupRenderer = std::move(inGroup);
-    if (mTrackGroupRenderer)
-        mLatencyConnection = mTrackGroupRenderer->ConnectLatencyChanged([this] { OnTrackGroupLatencyChanged(); });
+    mLatencyConnection = mTrackGroupRenderer->ConnectLatencyChanged([this] { OnTrackGroupLatencyChanged(); });
 }
 AudioSequenceRenderer::StreamPtr AudioSequenceRenderer::GetPrefetchStream() const {
     return mPrefetchStream;
 }
 void AudioSequenceRenderer::SetPrefetchStream(StreamPtr inStream) {
     mPrefetchStream = std::move(inStream);
-}
-boost::shared_array<int> AudioSequenceRenderer::GetInputChannelMap(std::uint32_t inPortID) const {
-    return mTrackGroupRenderer ? mTrackGroupRenderer->GetInputChannelMap(inPortID) : nullptr;
-}
-boost::shared_array<int> AudioSequenceRenderer::GetOutputChannelMap(std::uint32_t inPortID) const {
-    return mTrackGroupRenderer ? mTrackGroupRenderer->GetOutputChannelMap(inPortID) : nullptr;
 }
 
 }  // namespace vtb

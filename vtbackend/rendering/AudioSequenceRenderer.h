@@ -67,24 +67,30 @@ public:
     /// What an effect gave in this run was no sound, and was replaced by silence.
     bool HasSilencedEffect() const { return mContext->HasSilencedEffect(); }
     /// Playback goes on in another way.
-    void SetPlayOrder(const zedevirav::PlayOrder& inOrder);
+    void SetPlayOrder(const zedevirav::PlayOrder& inOrder) { mTrackGroupRenderer->SetPlayOrder(inOrder); }
     /// The render side is about to jump.
     void PrepareJump(std::int64_t inPosition);
-    virtual void SetLoopBackTime(std::int64_t inPosition);
-    virtual void SetEndTime(std::int64_t inPosition);
-    virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd);
-    virtual void SetPunchInTime(std::int64_t inPosition);
-    virtual void SetPunchOutTime(std::int64_t inPosition);
+    virtual void SetLoopBackTime(std::int64_t inPosition) { mTrackGroupRenderer->SetLoopBackTo(inPosition); }
+    virtual void SetEndTime(std::int64_t inPosition) { mTrackGroupRenderer->SetEndOffset(inPosition); }
+    virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd) {
+        mTrackGroupRenderer->SetComponentsProcessingRegion(inStart, inEnd);
+    }
+    virtual void SetPunchInTime(std::int64_t inPosition) { mTrackGroupRenderer->SetPunchInTime(inPosition); }
+    virtual void SetPunchOutTime(std::int64_t inPosition) { mTrackGroupRenderer->SetPunchOutTime(inPosition); }
     virtual void SetInputOnly(bool inOnly) { mInputOnly = inOnly; }
     virtual bool IsInputOnly() const { return mInputOnly; }
     virtual void SetRecording(bool inRecording);
     bool IsRecording() const { return mRecording; }
     virtual void SetInputMonitoring(bool inOn) { mSilenceArmedTracks = !inOn; }
     /// How long the way through the device is: it decides where on the timeline recorded input lies.
-    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples);
+    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
+        mTrackGroupRenderer->SetDeviceRecordingLatencyForSync(inSamples);
+    }
     void UpdateAutomationForRendering(std::int64_t inPosition);
     void SetBypassEffectsDelayAndAllRendering(bool inBypass);
-    bool GetBypassEffectsDelayAndAllRendering() const;
+    bool GetBypassEffectsDelayAndAllRendering() const {
+        return mTrackGroupRenderer->GetBypassEffectsDelayAndAllRendering();
+    }
 
     /// Render side. Renders a block into a buffer of the renderer's own, whose channels outChannels gets, or to the
     /// device when it is null. Nothing is rendered while the renderer starts or stops. Offline the answer is false when
@@ -95,7 +101,7 @@ public:
     /// side, between two cycles.
     void FetchInput();
     /// How many channels the renderer's own buffer has.
-    std::uint64_t GetOutputChannelCount() const;
+    std::uint64_t GetOutputChannelCount() const { return mOutputBuffer ? mOutputBuffer->GetChannelCount() : 0; }
     // Render side while it runs
     virtual void UpdateAutomation(std::int64_t) {}
     virtual void ResetMeter(float inSpeed);
@@ -121,7 +127,7 @@ public:
     void UpdateLatencyCompensation();  ///< any thread that may post
     /// In playback, whoever has started the renderer sees to what must be rendered before a position: see
     /// AudioTrackGroupRenderer::GetLeadIn. It is read ahead like everything else. Offline, Start does it.
-    std::int64_t GetLeadIn(std::int64_t inPosition) const;
+    std::int64_t GetLeadIn(std::int64_t inPosition) const { return mTrackGroupRenderer->GetLeadIn(inPosition); }
     /// Render side. 0: not now.
     std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount);
     /// Lets the timing take effect together with the change of the graph that the message carries.
@@ -138,8 +144,12 @@ public:
     AudioTrackGroupRenderer* GetTrackGroupRenderer() { return mTrackGroupRenderer.get(); }
     AudioTrackGroupRenderer::Ptr GetTrackGroupRenderer() const { return mTrackGroupRenderer; }
     /// For each channel of a port its channel on the device. Null without such a port.
-    boost::shared_array<int> GetInputChannelMap(std::uint32_t inPortID) const;
-    boost::shared_array<int> GetOutputChannelMap(std::uint32_t inPortID) const;
+    boost::shared_array<int> GetInputChannelMap(std::uint32_t inPortID) const {
+        return mTrackGroupRenderer->GetInputChannelMap(inPortID);
+    }
+    boost::shared_array<int> GetOutputChannelMap(std::uint32_t inPortID) const {
+        return mTrackGroupRenderer->GetOutputChannelMap(inPortID);
+    }
     StreamPtr GetPrefetchStream() const;
     void SetPrefetchStream(StreamPtr inStream);
 
@@ -189,7 +199,7 @@ private:
     boost::intrusive_ptr<AudioPhaseMeterComponent> mPhaseMeter;
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
-    AudioTrackGroupRenderer::Ptr mTrackGroupRenderer;  ///< null without a document
+    AudioTrackGroupRenderer::Ptr mTrackGroupRenderer;  ///< without tracks when there is no document
     boost::signals2::scoped_connection mLatencyConnection;
     boost::intrusive_ptr<AudioTrackGroupRenderer::FadeMessage> mFadeMessage;
     StreamPtr mPrefetchStream;

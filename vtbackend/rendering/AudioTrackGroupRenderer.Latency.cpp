@@ -1,11 +1,43 @@
+#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/MixingEngine/tracks/AudioContentWriter.h"
 #include "vtbackend/rendering/AudioRenderContentTrack.h"
 #include "vtbackend/rendering/AudioTrackGroupRenderer.RenderList.h"
-#include "vtbackend/rendering/SetExtraDelayHelper.h"
 
 #include <algorithm>
 
 namespace vtb {
+
+namespace {
+
+constinit vidavad::debug::TraceSite sTrace("SetExtraDelayHelper::UpdateExtraDelay", 6);
+
+/// Brings one content track up to the latency of the slowest track, in two steps of the message that aligns them all.
+class SetExtraDelayHelper {
+public:
+    SetExtraDelayHelper(AudioRenderContentTrack::Ptr inTrack, std::int64_t inOverallMaximumDelay)
+        : mTrack(std::move(inTrack)), mMaximumDelay(inOverallMaximumDelay) {}
+
+    /// Control side. False when the track stays as it is.
+    bool UpdateExtraDelay() {
+        if (sTrace.Enabled()) sTrace.Write("entry");
+        const std::int64_t extraDelay = mMaximumDelay - mTrack->CalculateTotalDelay();
+        if (extraDelay < 0 || extraDelay == mTrack->GetExtraDelay()) return false;
+        if (sTrace.Enabled()) sTrace.Write("allocating new delay line");
+        mMessage = mTrack->CreateSetExtraDelayMessage(extraDelay);
+        mMessage->ExecuteOnPost();
+        mTrack->SetNeedsInitialDelayFilled(true);
+        return true;
+    }
+    /// Render side.
+    void Apply() const { mMessage->ExecuteOnRealtimeThread(); }
+
+private:
+    AudioRenderContentTrack::Ptr mTrack;
+    std::int64_t mMaximumDelay;
+    AudioRenderTrack::MessagePtr mMessage;
+};
+
+}  // namespace
 
 // ---- Tracks
 //
@@ -49,8 +81,8 @@ public:
         for (const TrackPtr& track : mGroup->mTracks) {
             if (const auto content = boost::dynamic_pointer_cast<AudioRenderContentTrack>(track)) {
                 if (mGroup->mStarted) content->UpdateTrackInitialDelayForClips(delay);  // who reads ahead goes by it
-                const boost::intrusive_ptr<SetExtraDelayHelper> helper(new SetExtraDelayHelper(content, delay));
-                if (helper->UpdateExtraDelay()) mExtraDelays.push_back(helper);
+                SetExtraDelayHelper helper(content, delay);
+                if (helper.UpdateExtraDelay()) mExtraDelays.push_back(helper);
             }
             if (track->GetNeedsInitialDelayFilled()) mGroup->mNeedsInitialDelayFilled = true;
         }
@@ -58,13 +90,13 @@ public:
     }
     Result ExecuteOnRealtimeThread() override {
         RealtimeMultiMessage::ExecuteOnRealtimeThread();
-        for (const auto& helper : mExtraDelays) helper->Apply();
+        for (const SetExtraDelayHelper& helper : mExtraDelays) helper.Apply();
         return kFinished;
     }
 
 private:
     const Ptr mGroup;
-    std::vector<boost::intrusive_ptr<SetExtraDelayHelper>> mExtraDelays;
+    std::vector<SetExtraDelayHelper> mExtraDelays;
 };
 
 AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompensationMessage() {

@@ -7,7 +7,6 @@
 #include "vtbackend/rendering/AudioTrackGroupRenderer.RenderList.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <unordered_map>
@@ -39,13 +38,17 @@ public:
         mSinksFirst.push_back(inTrack);
     }
 
-    /// Calls inVisit for each route, and for all routes into a track before those out of it.
-    void ForEachDownwards(const std::function<void(Track inFrom, Track inTo)>& inVisit) const {
+    /// Over how many routes, one after the other, audio comes to each track.
+    std::unordered_map<Track, int> GetRanks() const {
         std::unordered_map<Track, std::size_t> places;
         for (std::size_t i = 0; i < mSinksFirst.size(); ++i) places[mSinksFirst[i]] = i;
-        for (std::size_t i = mSinksFirst.size(); i-- > 0;)
+        std::unordered_map<Track, int> ranks;
+        for (std::size_t i = mSinksFirst.size(); i-- > 0;) {
+            const int next = ranks[mSinksFirst[i]] + 1;
             for (const Track destination : mDestinations.at(mSinksFirst[i]))
-                if (places.at(destination) < i) inVisit(mSinksFirst[i], destination);
+                if (places.at(destination) < i) ranks[destination] = std::max(ranks[destination], next);
+        }
+        return ranks;
     }
 
 private:
@@ -100,11 +103,7 @@ bool AudioTrackGroupRenderer::IsDownStream(const AudioRenderTrack* inFrom, const
                                            int& outDepth) const {
     Routes routes;
     routes.Add(inFrom);
-    std::unordered_map<const AudioRenderTrack*, int> depths = {{inFrom, 0}};
-    routes.ForEachDownwards([&](const AudioRenderTrack* inSource, const AudioRenderTrack* inDestination) {
-        int& depth = depths[inDestination];
-        depth = std::max(depth, depths[inSource] + 1);
-    });
+    const auto depths = routes.GetRanks();
     const auto found = depths.find(inTo);
     if (found == depths.end()) return false;
     outDepth = found->second;
@@ -114,14 +113,11 @@ bool AudioTrackGroupRenderer::IsDownStream(const AudioRenderTrack* inFrom, const
 AudioTrackGroupRenderer::TrackVector AudioTrackGroupRenderer::SortTracks() const {
     Routes routes;
     for (const TrackPtr& track : mTracks) routes.Add(track.get());
-    std::unordered_map<const AudioRenderTrack*, int> ranks;
-    routes.ForEachDownwards([&](const AudioRenderTrack* inSource, const AudioRenderTrack* inDestination) {
-        int& rank = ranks[inDestination];
-        rank = std::max(rank, ranks[inSource] + 1);
-    });
+    const auto ranks = routes.GetRanks();
     TrackVector sorted = mTracks;
-    std::stable_sort(sorted.begin(), sorted.end(),
-                     [&](const TrackPtr& inA, const TrackPtr& inB) { return ranks[inA.get()] < ranks[inB.get()]; });
+    std::stable_sort(sorted.begin(), sorted.end(), [&](const TrackPtr& inA, const TrackPtr& inB) {
+        return ranks.at(inA.get()) < ranks.at(inB.get());
+    });
     return sorted;
 }
 
@@ -219,20 +215,6 @@ private:
     TrackVector mTracks, mRemaining;
 };
 
-class AudioTrackGroupRenderer::UpdateRenderListMessage : public MessageBase {
-public:
-    explicit UpdateRenderListMessage(Ptr inGroup) : MessageBase(std::move(inGroup)) {}
-
-    Result ExecuteOnPost() override {
-        PostRenderList();
-        return kGoOn;
-    }
-    Result ExecuteOnRealtimeThread() override {
-        InstallRenderList();
-        return kFinished;
-    }
-};
-
 AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateAddTrackMessage(TrackPtr inTrack,
                                                                                    bool inUpdateRenderList) {
     return CreateAddTracksMessage({std::move(inTrack)}, inUpdateRenderList);
@@ -248,7 +230,7 @@ AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateRemoveTracksM
     return new RemoveTracksMessage(this, inTracks);
 }
 AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateUpdateRenderListMessage() {
-    return new UpdateRenderListMessage(this);
+    return CreateAddTracksMessage({}, true);
 }
 
 // ---- Render side: the whole group

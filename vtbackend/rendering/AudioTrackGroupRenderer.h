@@ -146,7 +146,6 @@ private:
     class MessageBase;
     class AddTracksMessage;
     class RemoveTracksMessage;
-    class UpdateRenderListMessage;
     class LatencyCompensationMessage;
     class SuppressOutput;
     using PortMap = std::map<std::uint32_t, boost::intrusive_ptr<AudioIOPortInfo>>;

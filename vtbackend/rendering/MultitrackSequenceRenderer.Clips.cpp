@@ -101,7 +101,7 @@ void MultitrackSequenceRenderer::UpdateClips(const std::vector<AudioClipPtr>& in
     }
     for (const auto& [track, changed] : renderers)
         change->AddMessage(track->CreateUpdateAudioClipRenderersMessage(changed));
-    if (!change->Empty()) PostMessage(change);
+    PostMessage(change);
 }
 
 /// Clips that were trimmed by themselves. Moves are followed at once.
@@ -115,31 +115,25 @@ void MultitrackSequenceRenderer::FollowPlaces() {
     UpdateClips(moved);
 }
 
-void MultitrackSequenceRenderer::OnAudioClipsAdded(const PlacedClips& inClips) {
-    OnAudioClipsRemoved(inClips);  // they may be added twice
-    std::map<ContentTrackPtr, AudioRenderContentTrack::ClipRenderers> renderers;
+/// On the tracks that they have come to; without a track they play no more.
+void MultitrackSequenceRenderer::PlayClips(const PlacedClips& inClips) {
+    struct Exchange {
+        AudioRenderContentTrack::ClipRenderers left, come;
+    };
+    std::map<ContentTrackPtr, Exchange> exchanges;
     for (const auto& [clip, track] : inClips) {
+        if (const auto found = mClips.find(clip.get()); found != mClips.end()) {
+            exchanges[found->second.track].left.push_back(found->second.renderer);
+            mClips.erase(found);
+        }
         const ContentTrackPtr node = FindContentNode(track.get());
-        if (node && !clip->IsArmedForRecord() && !IsFrozen(*track)) renderers[node].push_back(FollowClip(clip, node));
+        if (node && !clip->IsArmedForRecord() && !IsFrozen(*track))
+            exchanges[node].come.push_back(FollowClip(clip, node));
     }
     const ChangePtr change(new Change);
-    for (const auto& [node, added] : renderers)
-        change->AddMessage(node->CreateChangeAudioClipRenderersMessage({}, added, false));
-    if (!change->Empty()) PostMessage(change);
-}
-
-void MultitrackSequenceRenderer::OnAudioClipsRemoved(const PlacedClips& inClips) {
-    std::map<ContentTrackPtr, AudioRenderContentTrack::ClipRenderers> renderers;
-    for (const auto& placed : inClips) {
-        const auto found = mClips.find(placed.clip.get());
-        if (found == mClips.end()) continue;
-        renderers[found->second.track].push_back(found->second.renderer);
-        mClips.erase(found);
-    }
-    const ChangePtr change(new Change);
-    for (const auto& [node, removed] : renderers)
-        change->AddMessage(node->CreateChangeAudioClipRenderersMessage(removed, {}, true));
-    if (!change->Empty()) PostMessage(change);
+    for (const auto& [node, exchange] : exchanges)
+        change->AddMessage(node->CreateChangeAudioClipRenderersMessage(exchange.left, exchange.come, true));
+    PostMessage(change);
 }
 
 void MultitrackSequenceRenderer::PlayAllClipsBut(const std::set<AudioClipPtr>& inClips) {
@@ -155,7 +149,7 @@ void MultitrackSequenceRenderer::PlayAllClipsBut(const std::set<AudioClipPtr>& i
             if (!mClips.contains(clip.get()) && !inClips.contains(clip)) added.push_back(FollowClip(clip, node));
         if (!added.empty()) change->AddMessage(node->CreateChangeAudioClipRenderersMessage({}, added, false));
     }
-    if (!change->Empty()) PostMessage(change);
+    PostMessage(change);
 }
 
 /// Clips take their renderers along, with what has been read ahead for them.
@@ -164,20 +158,16 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
         AudioRenderContentTrack::ClipRenderers left, come;
     };
     std::map<ContentTrackPtr, Exchange> exchanges;  // a clip that only lies elsewhere leaves its track and comes back
-    PlacedClips added, removed;
+    PlacedClips others;
     const ChangePtr change(new Change);
     for (const auto& move : inMoves) {
         const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
         if (!clip) continue;
-        const Track::Ptr track = mSequence->TrackForClip(clip);
-        const auto found = mClips.find(clip.get());
-        if (found == mClips.end()) {
-            added.push_back({clip, boost::dynamic_pointer_cast<AudioClipTrack>(track)});
-            continue;
-        }
+        const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(mSequence->TrackForClip(clip));
         const ContentTrackPtr destination = FindContentNode(track.get());
-        if (!destination || IsFrozen(*AsClipTrack(track.get()))) {
-            removed.push_back({clip, nullptr});
+        const auto found = mClips.find(clip.get());
+        if (found == mClips.end() || !destination || IsFrozen(*track)) {
+            others.push_back({clip, track});
             continue;
         }
         ClipNode& entry = found->second;
@@ -188,9 +178,8 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
     }
     for (const auto& [track, exchange] : exchanges)
         change->AddMessage(track->CreateChangeAudioClipRenderersMessage(exchange.left, exchange.come, false));
-    if (!change->Empty()) PostMessage(change);
-    if (!removed.empty()) OnAudioClipsRemoved(removed);
-    if (!added.empty()) OnAudioClipsAdded(added);
+    PostMessage(change);
+    PlayClips(others);
 }
 
 /// A clip that is faded because of others hears only those in front of it.
@@ -224,8 +213,8 @@ void MultitrackSequenceRenderer::OnPreRenderedFileAdded(const AudioClipTrackPtr&
     PlacedClips arrived;  // by a move that is told of later
     for (const AudioClipPtr& clip : clips)
         if (const auto found = mClips.find(clip.get()); found != mClips.end() && found->second.track != node)
-            arrived.push_back({clip, inTrack});
-    OnAudioClipsRemoved(arrived);
+            arrived.push_back({clip, nullptr});
+    PlayClips(arrived);
     std::erase_if(mClips, [&](const auto& inEntry) { return inEntry.second.track == node; });
     const ChangePtr change(new Change);
     AddContent(*change, inTrack, *node);

@@ -21,7 +21,7 @@ void MultitrackSequenceRenderer::UpdateArmStatesAndPorts() {
         change->AddMessage(
             entry.node->CreateSetInputPortMessage(static_cast<std::uint32_t>(clipTrack->GetInputPortID())));
     }
-    if (!change->Empty()) PostMessage(change);
+    PostMessage(change);
 }
 
 // The render side knows which tracks are armed, and its list is the one that this thread may not read.
@@ -161,18 +161,6 @@ void MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inSt
 
 boost::signals2::connection MultitrackSequenceRenderer::ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot) {
     return mPunchedIn.connect(inSlot);
-}
-
-// ---- Device input
-
-void MultitrackSequenceRenderer::PumpInput(bool inOn) {
-    GetTrackGroupRenderer()->SetPumpInput(inOn);
-}
-void MultitrackSequenceRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
-    GetTrackGroupRenderer()->SetAccountForRecordingLatencyCompensation(inAccount);
-}
-bool MultitrackSequenceRenderer::GetAccountForRecordingLatencyCompensation() const {
-    return GetTrackGroupRenderer()->GetAccountForRecordingLatencyCompensation();
 }
 
 }  // namespace vtb

@@ -155,9 +155,11 @@ void MultitrackSequenceRenderer::ConnectDocument() {
             OnAudioSendPreFaderChanged(inTrack, inSend, inPreFader);
         })));
     follow(document.ConnectAudioSourceSequenceClipsAdded(
-        Hold([this](const PlacedClips& inClips) { OnAudioClipsAdded(inClips); })));
-    follow(document.ConnectAudioSourceSequenceClipsRemoved(
-        Hold([this](const PlacedClips& inClips) { OnAudioClipsRemoved(inClips); })));
+        Hold([this](const PlacedClips& inClips) { PlayClips(inClips); })));
+    follow(document.ConnectAudioSourceSequenceClipsRemoved(Hold([this](PlacedClips inClips) {
+        for (PlacedClip& placed : inClips) placed.track = nullptr;
+        PlayClips(inClips);
+    })));
     follow(document.ConnectClipsMoved(Hold([this](const ClipMoves& inMoves) { OnAudioClipsMoved(inMoves); })));
     follow(document.ConnectClipZOrderChanged(
         Hold([this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); })));
@@ -223,10 +225,6 @@ void MultitrackSequenceRenderer::ReinitMeters() {
 void MultitrackSequenceRenderer::ResetMeter(float inSpeed) {
     AudioSequenceRenderer::ResetMeter(inSpeed);
     GetTrackGroupRenderer()->ResetMeter(inSpeed);
-}
-
-void MultitrackSequenceRenderer::UpdateAutomation(std::int64_t inPosition) {
-    GetTrackGroupRenderer()->UpdateAutomation(inPosition);
 }
 
 // The parameters go over to touch at once. The tracks belong to the main thread, which comes to it with its next tick.

@@ -81,7 +81,7 @@ public:
     void UpdateTrackInitialDelayForClips();
 
     // Render side
-    void UpdateAutomation(std::int64_t inPosition) override;
+    void UpdateAutomation(std::int64_t inPosition) override { GetTrackGroupRenderer()->UpdateAutomation(inPosition); }
     void ResetMeter(float inSpeed) override;
     /// Playback has jumped. Tracks that write automation go over to touch mode.
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
@@ -102,14 +102,19 @@ public:
     /// With the position from which the input of all streams was recorded while the session played.
     boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
     void MonitorInputOnly(bool inOnly) { GetTrackGroupRenderer()->MonitorInputOnly(inOnly); }
-    void PumpInput(bool inOn);  ///< reads the input also while nothing records
+    /// Reads the input also while nothing records.
+    void PumpInput(bool inOn) { GetTrackGroupRenderer()->SetPumpInput(inOn); }
     void SetIsMME(bool inIsMME) { GetTrackGroupRenderer()->SetIsMME(inIsMME); }
     bool IsMME() const { return GetTrackGroupRenderer()->IsMME(); }
     std::int64_t GetTotalRecordingLatency() const { return GetTrackGroupRenderer()->GetTotalRecordingLatency(); }
     std::int64_t GetInputPosition() const { return GetTrackGroupRenderer()->GetInputPosition(); }
     void SetInputPosition(std::int64_t inPosition) { GetTrackGroupRenderer()->SetInputPosition(inPosition); }
-    void SetAccountForRecordingLatencyCompensation(bool inAccount);
-    bool GetAccountForRecordingLatencyCompensation() const;
+    void SetAccountForRecordingLatencyCompensation(bool inAccount) {
+        GetTrackGroupRenderer()->SetAccountForRecordingLatencyCompensation(inAccount);
+    }
+    bool GetAccountForRecordingLatencyCompensation() const {
+        return GetTrackGroupRenderer()->GetAccountForRecordingLatencyCompensation();
+    }
 
 protected:
     void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
@@ -123,7 +128,7 @@ private:
     using ContentTrackPtr = boost::intrusive_ptr<AudioRenderContentTrack>;
     using Connection = boost::signals2::scoped_connection;
 
-    using StreamsByTrack = std::map<const AudioTrack*, RecordingStreamPtr>;
+    using StreamsByTrack = std::map<boost::intrusive_ptr<const AudioTrack>, RecordingStreamPtr>;
     class SetWritersMessage;
 
     struct TrackNode {
@@ -196,8 +201,7 @@ private:
     void UpdateClips(const std::vector<AudioClipPtr>& inClips);
     void FollowPlaces();
     void FollowPlayback();
-    void OnAudioClipsAdded(const PlacedClips& inClips);
-    void OnAudioClipsRemoved(const PlacedClips& inClips);
+    void PlayClips(const PlacedClips& inClips);
     void OnAudioClipsMoved(const ClipMoves& inMoves);
     void OnAudioClipZOrderChanged(const boost::intrusive_ptr<Track>& inTrack);
     void OnRequestClipAudioComponentsChange(const AudioClip& inClip, const GroupPtr& inGroup,
