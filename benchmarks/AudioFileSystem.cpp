@@ -8,7 +8,6 @@
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <algorithm>
 #include <atomic>
@@ -17,6 +16,7 @@
 #include <random>
 #include <thread>
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -183,20 +183,22 @@ const benchmarks::Comparison kMemory("Stored audio: memory for an hour to the ca
                                kCeiling + kBytesForEachBlock * AudioFileSystem::GetNumAllocatedVABlocks()};
 });
 
-/// Brings nothing anywhere, but takes its time for it.
-class SyncTime final : public vidavad::filesupport::Disk {
+/// While it lives, a sync brings nothing anywhere, but takes its time for it.
+class SyncTime {
 public:
-    explicit SyncTime(int inMilliseconds) : mMilliseconds(inMilliseconds) { Set(this); }
-    ~SyncTime() override { Set(nullptr); }
+    explicit SyncTime(int inMilliseconds) { SetTime(inMilliseconds); }
+    ~SyncTime() { SetTime(kNone); }
 
-    int Sync(int) override {
-        std::this_thread::sleep_for(std::chrono::milliseconds(mMilliseconds));
-        return 0;
+    static void SetTime(int inMilliseconds) { sMilliseconds = inMilliseconds; }
+    static bool Wait() {
+        if (sMilliseconds == kNone) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(sMilliseconds));
+        return true;
     }
-    void SetTime(int inMilliseconds) { mMilliseconds = inMilliseconds; }
 
 private:
-    std::atomic<int> mMilliseconds;
+    static constexpr int kNone = -1;
+    static inline std::atomic<int> sMilliseconds{kNone};
 };
 
 /// One store for both, since each begins and ends with some syncs that are waited for.
@@ -243,3 +245,9 @@ const benchmarks::Comparison kRecording(
     });
 
 }  // namespace
+
+/// Comes before that of the C library for the engine too.
+extern "C" int fsync(int inFile) {
+    static auto* const next = reinterpret_cast<int (*)(int)>(::dlsym(RTLD_NEXT, "fsync"));
+    return SyncTime::Wait() ? 0 : next(inFile);
+}

@@ -1,11 +1,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
+#include "support/Disk.h"
 #include "support/FullDisk.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/WorkMark.h"
 
@@ -216,7 +216,7 @@ TEST(FullDisk, ATakeThatEndedOnItIsWholeAndFreeOnceThereIsRoom) {
 
 /// As many as a band records at a time. Each tries again every second, and not for the others too.
 TEST(FullDisk, TakesThatEndOnItTogetherAskNoMoreOftenThanOne) {
-    struct CountingDisk : vidavad::filesupport::Disk {
+    struct CountingDisk : test::Disk {
         CountingDisk() { Set(this); }
         ~CountingDisk() override { Set(nullptr); }
         ssize_t Write(int, const void*, std::size_t, off_t) override {
@@ -263,7 +263,7 @@ TEST(FullDisk, ATakeWhoseNameGoesToTheNextOneKeepsItsAudioButNotTheName) {
     {
         const test::FullDisk disk(1000);  // enough for the next one to begin
         /// Somebody may save meanwhile, or the process be killed.
-        struct Moment : vidavad::filesupport::Disk {
+        struct Moment : test::Disk {
             explicit Moment(const std::u16string& inPath) : path(inPath) { Set(this); }
             ~Moment() override { Set(nullptr); }
             int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) override {

@@ -1,9 +1,9 @@
 // A file that is edited, undone and saved over while the document still reads it, with cancelled saves and full disks
 // on the way: it is always the whole file of the last save, and the document and its undo steps keep their audio.
+#include "support/Disk.h"
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <gtest/gtest.h>
 
@@ -131,13 +131,14 @@ TEST(Saving, LosesNothingHoweverItEnds) {
 }
 
 /// Between its last look at the old file and the new one's place.
-struct OpenerMeanwhile : vidavad::filesupport::Disk {
+struct OpenerMeanwhile : test::Disk {
     explicit OpenerMeanwhile(std::function<void()> inOpen) : open(std::move(inOpen)) { Set(this); }
     ~OpenerMeanwhile() override { Set(nullptr); }
     int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) override {
-        constexpr std::chrono::milliseconds kLongEnough{100};  // for who doesn't wait
-        if (!opening.valid()) opening = std::async(std::launch::async, open);
-        opening.wait_for(kLongEnough);
+        constexpr std::chrono::milliseconds kLongEnough{100};                  // for who doesn't wait
+        const bool isInPlace = std::string_view(inTo).ends_with("/take.wav");  // not one of a plug-in's own
+        if (isInPlace && !opening.valid()) opening = std::async(std::launch::async, open);
+        if (isInPlace) opening.wait_for(kLongEnough);
         return Disk::Rename(inFrom, inTo, inIfTaken);
     }
     const std::function<void()> open;

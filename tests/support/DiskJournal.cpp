@@ -41,7 +41,7 @@ DiskJournal::DiskJournal(const fs::path& inFolder) : mFolder(inFolder) {
 }
 
 void DiskJournal::Stop() {
-    if (&Get() == this) Set(nullptr);
+    if (Get() == this) Set(nullptr);
 }
 
 void DiskJournal::TakeSnapshot() {

@@ -7,7 +7,7 @@
 ///     disk.Restore({.moment = disk.GetLength(), .arrived = test::Arrived::kNothing});
 #pragma once
 
-#include "vtbackend/layers/vidavad/Disk.h"
+#include "support/Disk.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -37,7 +37,7 @@ struct PowerFailure {
     std::uint32_t seed = 1;
 };
 
-class DiskJournal final : public vidavad::filesupport::Disk {
+class DiskJournal final : public Disk {
 public:
     /// What lies in the folder by now is on the disk. Files that others write there are noticed when they are synced.
     explicit DiskJournal(const std::filesystem::path& inFolder);

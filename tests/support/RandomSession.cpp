@@ -1,6 +1,6 @@
 #include "support/RandomSession.h"
 
-#include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"

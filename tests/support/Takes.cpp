@@ -3,8 +3,8 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/PieceTable.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>

@@ -1,14 +1,16 @@
 #include "support/TestDrive.h"
 
-#include "vtbackend/layers/vidavad/Disk.h"
+#include "support/Disk.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 
 #include <gtest/gtest.h>
 #include <boost/core/demangle.hpp>
 
 #include <dlfcn.h>
 #include <execinfo.h>
+#include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
+#include <sys/statfs.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -215,23 +217,37 @@ void WatchDisks() {
     }
 #define WATCH(result, name, parameters, arguments, target) \
     WATCH_IF(MayCall(target), result, name, parameters, arguments)
+// The same for those that change something, for which a Disk may stand in.
+#define WATCH_CHANGE(standIn, mayCall, result, name, parameters, arguments)                          \
+    extern "C" [[gnu::weak]] result name parameters {                                                \
+        static auto* const next = reinterpret_cast<result(*) parameters>(::dlsym(RTLD_NEXT, #name)); \
+        if (test::Disk* const disk = test::Disk::Get()) return disk->standIn;                        \
+        return mayCall ? next arguments : -1;                                                        \
+    }
 
 WATCH(ssize_t, pread, (int inFile, void* outBytes, size_t inCount, off_t inPosition),
       (inFile, outBytes, inCount, inPosition), inFile)
 WATCH_IF(IsAtHand(inFile), ssize_t, preadv2,
          (int inFile, const iovec* outParts, int inCount, off_t inPosition, int inFlags),
          (inFile, outParts, inCount, inPosition, inFlags))
-WATCH_IF(MayWrite(inFile, inPosition + static_cast<off_t>(inCount)), ssize_t, pwrite,
-         (int inFile, const void* inBytes, size_t inCount, off_t inPosition), (inFile, inBytes, inCount, inPosition))
-WATCH(int, fsync, (int inFile), (inFile), inFile)
-WATCH(int, ftruncate, (int inFile, off_t inLength) noexcept, (inFile, inLength), inFile)
 WATCH(int, stat, (const char* inPath, struct stat* outStatus) noexcept, (inPath, outStatus), inPath)
 WATCH(int, lstat, (const char* inPath, struct stat* outStatus) noexcept, (inPath, outStatus), inPath)
 WATCH(int, statx, (int inFolder, const char* inPath, int inFlags, unsigned inWanted, struct statx* outStatus) noexcept,
       (inFolder, inPath, inFlags, inWanted, outStatus), inPath)
-WATCH(int, statvfs, (const char* inPath, struct statvfs* outSpace) noexcept, (inPath, outSpace), inPath)
-WATCH(int, unlink, (const char* inPath) noexcept, (inPath), inPath)
-WATCH(int, rename, (const char* inFrom, const char* inTo) noexcept, (inFrom, inTo), inFrom)
+WATCH(int, statfs, (const char* inPath, struct statfs* outSystem) noexcept, (inPath, outSystem), inPath)
+
+WATCH_CHANGE(Write(inFile, inBytes, inCount, inPosition), MayWrite(inFile, inPosition + static_cast<off_t>(inCount)),
+             ssize_t, pwrite, (int inFile, const void* inBytes, size_t inCount, off_t inPosition),
+             (inFile, inBytes, inCount, inPosition))
+WATCH_CHANGE(Sync(inFile), MayCall(inFile), int, fsync, (int inFile), (inFile))
+WATCH_CHANGE(SetLength(inFile, inLength), MayCall(inFile), int, ftruncate, (int inFile, off_t inLength) noexcept,
+             (inFile, inLength))
+WATCH_CHANGE(Remove(inPath), MayCall(inPath), int, unlink, (const char* inPath) noexcept, (inPath))
+WATCH_CHANGE(Rename(inFrom, inTo, test::Disk::IfTaken::kReplace), MayCall(inFrom), int, rename,
+             (const char* inFrom, const char* inTo) noexcept, (inFrom, inTo))
+WATCH_CHANGE(Rename(inFrom, inTo, test::Disk::IfTaken::kFail), MayCall(inFrom), int, renameat2,
+             (int inFromFolder, const char* inFrom, int inToFolder, const char* inTo, unsigned inFlags) noexcept,
+             (inFromFolder, inFrom, inToFolder, inTo, inFlags))
 
 extern "C" int open(const char* inPath, int inFlags, ...) {
     static auto* const next = reinterpret_cast<int (*)(const char*, int, mode_t)>(::dlsym(RTLD_NEXT, "open"));
@@ -239,6 +255,9 @@ extern "C" int open(const char* inPath, int inFlags, ...) {
     va_start(more, inFlags);
     const auto rights = static_cast<mode_t>(va_arg(more, int));  // without them it holds anything, and nobody looks
     va_end(more);
+    const bool isNameless = (inFlags & O_TMPFILE) == O_TMPFILE;
+    if (test::Disk* const disk = isNameless || (inFlags & O_CREAT) != 0 ? test::Disk::Get() : nullptr)
+        return isNameless ? disk->CreateWithoutName(inPath) : disk->Create(inPath, inFlags, rights);
     return MayCall(inPath) ? next(inPath, inFlags, rights) : -1;
 }
 

@@ -347,16 +347,10 @@ void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Dri
     });
 }
 
-bool AudioFileCache::IsDirty(const AudioPlace& inPlace) const {
-    const Lock lock(mMutex);
+bool AudioFileCache::Is(bool (CacheBlock::*inState)() const, const AudioPlace& inPlace) const {
+    const vidavad::threads::ScSharedLock lock(mMutex);
     const BlockPtr block = FindBlock(inPlace);
-    return block && block->IsDirty();
-}
-
-bool AudioFileCache::HasFailedWrite(const AudioPlace& inPlace) const {
-    const Lock lock(mMutex);
-    const BlockPtr block = FindBlock(inPlace);
-    return block && block->HasFailedWrite() && block->IsDirty();
+    return block && (*block.*inState)();
 }
 
 void AudioFileCache::MarkClean(const AudioPlace& inPlace) {

@@ -68,8 +68,8 @@ public:
     void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     void FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     bool IsDirty() const { return !CollectDirty(Keep::kNothing).empty(); }
-    bool IsDirty(const AudioPlace& inPlace) const;
-    bool HasFailedWrite(const AudioPlace& inPlace) const;
+    bool IsDirty(const AudioPlace& inPlace) const { return Is(&CacheBlock::IsDirty, inPlace); }
+    bool HasFailedWrite(const AudioPlace& inPlace) const { return Is(&CacheBlock::HasFailedWrite, inPlace); }
     /// The bytes of a block live elsewhere now: its copy here need not be written.
     void MarkClean(const AudioPlace& inPlace);
 
@@ -80,6 +80,7 @@ private:
     using Uses = std::vector<CacheBlock::Use>;
     enum class Keep { kNothing, kRecent, kRecentAndUsed };
 
+    bool Is(bool (CacheBlock::*inState)() const, const AudioPlace& inPlace) const;
     boost::intrusive_ptr<CacheBlock> FindBlock(const AudioPlace& inPlace) const VT_REQUIRES_SHARED(mMutex);
     void AskForWriteBack() const VT_REQUIRES(mMutex);
     boost::intrusive_ptr<CacheBlock> FindAndUse(const AudioPlace& inPlace) const;

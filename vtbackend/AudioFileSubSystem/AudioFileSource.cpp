@@ -73,7 +73,6 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         if (!file.writer) source.Recognize();
     }
     SetFiles(file.reader, file.writer);
-    mIsNewWave = false;
     mOpenLater = later;
     StartOver(std::move(source), inFlags);
     return true;
@@ -117,7 +116,6 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     outLength = inExisting ? reader->GetLength() : 0;
     SetFiles(reader, writer);
     mIsNewWave = !inExisting;
-    mOpenLater = false;
     mTotalSize = outLength;
     StartOver(std::move(source), inFlags);
     mIsToCome = false;
@@ -162,8 +160,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
         return false;
     }
     SetFiles(std::move(inReader), writer);
-    mIsNewWave = mReaderStale = mQuiet = mWriteFailed = false;
-    mOpenLater = false;
+    mReaderStale = mQuiet = mWriteFailed = false;
     mTotalSize = inTotalSize;
     mHoles = readOnly ? 0 : inTotalSize - File(name).SizeOnDisk();
     if (readOnly) {
@@ -177,7 +174,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
 bool AudioFileSource::Close() {
     const std::scoped_lock lock(mWriteLock, mReadLock);
     SetFiles(nullptr, nullptr);
-    mOpenLater = mIsToCome = false;
+    mIsToCome = false;
     std::lock_guard references(mReferenceLock);  // not before: the end of a file may wait for the drive
     mFile = {};
     mFlags = kSource_Closed;
@@ -189,6 +186,7 @@ void AudioFileSource::SetFiles(boost::intrusive_ptr<FileReader> inReader, boost:
     mWriter = std::move(inWriter);
     mHasReader = mReader != nullptr;
     mHasWriter = mWriter != nullptr;
+    mIsNewWave = mOpenLater = false;
 }
 
 void AudioFileSource::DropWriter() {
@@ -232,14 +230,13 @@ bool AudioFileSource::OpenNowIfLater() {
     if (!mOpenLater) return true;
     try {
         const auto file = OpenFile(GetFileName(), mFlags, nullptr);
-        SetFiles(file.reader, file.writer);
         mTotalSize = File(GetFileName()).Size();
         mHoles = mTotalSize - File(GetFileName()).SizeOnDisk();
+        SetFiles(file.reader, file.writer);
     } catch (const std::exception&) {
         return false;
     }
     mFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
-    mOpenLater = false;
     return true;
 }
 

@@ -1,12 +1,12 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 
 #include "support/AudioStore.h"
+#include "support/Disk.h"
 #include "support/FullDisk.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <gtest/gtest.h>
 
@@ -82,7 +82,7 @@ TEST_F(Sources, TakeBlocksInAnyOrder) {
 }
 
 /// One file is on a disk that fails when it has to keep what it took.
-class FailingDisk : public vidavad::filesupport::Disk {
+class FailingDisk : public test::Disk {
 public:
     explicit FailingDisk(const std::u16string& inPath) : mPath(inPath) { Set(this); }
     ~FailingDisk() override { Set(nullptr); }

@@ -1,7 +1,6 @@
 // The free lists, the choice of a place for a new block, and the shared buffers.
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
-#include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
@@ -66,7 +65,8 @@ unsigned char* AudioFileSystem::GetSharedBuffer() {
 
 void AudioFileSystem::ReleaseSharedBuffer(unsigned char* inBuffer) {
     const auto system = Current();
-    if (system && inBuffer) system->ReleaseSharedBufferImpl(inBuffer);
+    if (system && inBuffer) system->ReleaseSharedBufferImpl();
+    delete[] inBuffer;
 }
 
 bool AudioFileSystem::AllocateMoreVABlocks(bool inRecordChanges) {
@@ -394,40 +394,21 @@ void AudioFileSystem::AddToValidList(BlockIndex inBlock) {
     ++list.count;
 }
 
-void AudioFileSystem::MakeSharedBuffers() {
-    constexpr int kSharedBuffers = 10;
-    const std::lock_guard lock(mSharedBuffersMutex);
-    mSharedBufferSize = perf::GetAFSBlockSize();
-    mSharedBuffers.clear();
-    mFreeSharedBuffers.clear();
-    for (int i = 0; i < kSharedBuffers; ++i) {
-        mSharedBuffers.emplace_back(new unsigned char[mSharedBufferSize]);
-        mFreeSharedBuffers.push_back(mSharedBuffers.back().get());
-    }
-}
-
-void AudioFileSystem::FollowBlockSize() {
-    if (mSharedBufferSize == perf::GetAFSBlockSize() || mBlockTable.GetCount() > 0) return;
-    MakeSharedBuffers();
-    CacheManager::GetInstance().FollowBlockSize();
-}
-
 unsigned char* AudioFileSystem::GetSharedBufferImpl() {
     constexpr std::uint32_t kStepInMilliseconds = 10000;
     std::unique_lock lock(mSharedBuffersMutex);
-    while (mFreeSharedBuffers.empty()) {
+    while (mFreeSharedBuffers == 0) {
         if (!IsReady()) return nullptr;
         Clock::WaitUntil(mSharedBufferReleased, lock, Clock::After(kStepInMilliseconds));
     }
-    unsigned char* buffer = mFreeSharedBuffers.back();
-    mFreeSharedBuffers.pop_back();
-    return buffer;
+    --mFreeSharedBuffers;
+    return new unsigned char[perf::GetAFSBlockSize()];
 }
 
-void AudioFileSystem::ReleaseSharedBufferImpl(unsigned char* inBuffer) {
+void AudioFileSystem::ReleaseSharedBufferImpl() {
     {
         const std::lock_guard lock(mSharedBuffersMutex);
-        mFreeSharedBuffers.push_back(inBuffer);
+        ++mFreeSharedBuffers;
     }
     mSharedBufferReleased.notify_all();
 }

@@ -12,7 +12,9 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
@@ -35,15 +37,7 @@ namespace {
 
 constexpr char kFileKey[] = "File_";
 
-struct MediaFileOpenerSlot {
-    std::mutex mutex;
-    MediaFileOpener opener;
-};
-/// Never destroyed: the media host takes its opener back when it ends, which may be after everything here.
-MediaFileOpenerSlot& GetMediaFileOpener() {
-    static MediaFileOpenerSlot& slot = *new MediaFileOpenerSlot;
-    return slot;
-}
+struct CurrentMediaFileOpener : vidavad::utility::Replaceable<MediaFileOpener> {};
 
 bool IsWaveFile(const UTF16String& inPath) {
     char id[4] = {};
@@ -60,13 +54,7 @@ bool IsWaveFile(const UTF16String& inPath) {
 /// only took the name.
 ReopenedMediaFile ReopenFileInPlace(const SourceFile& inFile) {
     if (!inFile.mark.Fits(FileMark::Of(inFile.name))) return {};
-    MediaFileOpener opener;
-    {
-        MediaFileOpenerSlot& slot = GetMediaFileOpener();
-        const std::lock_guard lock(slot.mutex);
-        opener = slot.opener;
-    }
-    if (opener) {
+    if (const MediaFileOpener opener = vidavad::utility::TheOne<CurrentMediaFileOpener>().Get()) {
         ReopenedMediaFile file = opener(inFile.name, inFile.opener);
         if (file.reader) return file;
     }
@@ -195,30 +183,19 @@ void AudioFileSystem::BringToDisk(const FilePtr& inFile, std::function<void(bool
     system->BringFileToDisk(source ? source->GetFileName() : UTF16String(), std::move(inDone));
 }
 
-namespace {
-
-/// Tells whoever waits for it, whichever way the work ends.
-class Answer {
-public:
-    explicit Answer(std::function<void(bool)> inDone) : mDone(std::move(inDone)) {}
-    ~Answer() { Tell(false); }
-    Answer(const Answer&) = delete;
-    Answer& operator=(const Answer&) = delete;
-
-    void Tell(bool inIsThere) {
-        if (const auto done = std::exchange(mDone, {})) done(inIsThere);
-    }
-
-private:
-    std::function<void(bool)> mDone;
-};
-
-}  // namespace
-
 /// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all the
 /// others.
 void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
-    mSyncThreads->CallAsynchronously([this, inPath, answer = std::make_shared<Answer>(std::move(inDone))] {
+    const auto tell = [done = std::move(inDone)](const bool* inIsThere) {
+        const std::unique_ptr<const bool> isThere(inIsThere);
+        try {
+            if (done) done(*isThere);
+        } catch (...) {  // whatever a listener throws
+            vidavad::debug::TraceFailure("Who waited for a file to be on the disk has thrown an exception");
+        }
+    };
+    // Who waits for it hears of it when the work ends, whichever way.
+    mSyncThreads->CallAsynchronously([this, inPath, answer = std::shared_ptr<bool>(new bool(false), tell)] {
         const Patience untilTheEnd(Patience::Until::kTheEnd);
         const auto bring = [inPath] {
             try {
@@ -230,7 +207,7 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
             }
         };
         const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
-        answer->Tell(mSerializer->FlushBlockList() && isThere);
+        *answer = mSerializer->FlushBlockList() && isThere;
     });
 }
 
@@ -326,9 +303,7 @@ AudioFileSystem::FilePtr AudioFileSystem::RecoverAudioFile(const boost::intrusiv
 }
 
 void AudioFileSystem::SetMediaFileOpener(MediaFileOpener inOpener) {
-    MediaFileOpenerSlot& slot = GetMediaFileOpener();
-    const std::lock_guard lock(slot.mutex);
-    slot.opener = std::move(inOpener);
+    vidavad::utility::TheOne<CurrentMediaFileOpener>().Set(std::move(inOpener));
 }
 
 // ---- Restoring
@@ -347,7 +322,7 @@ bool AudioFileSystem::TakeOverBlockSize(std::uint32_t inBlockSize) {
         set(own);
         return false;
     }
-    FollowBlockSize();
+    if (mBlockTable.GetCount() == 0) CacheManager::GetInstance().FollowBlockSize();
     return true;
 }
 

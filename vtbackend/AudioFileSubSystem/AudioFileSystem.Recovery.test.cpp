@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
+#include "support/Disk.h"
 #include "support/NoMemory.h"
 #include "support/OrdinaryUser.h"
 #include "support/WaveFile.h"
@@ -10,7 +11,6 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -416,7 +416,7 @@ TEST_F(Recovery, WhoeverCountsOnItHearsThatItsFolderIsMissing) {
 /// Such as one that was made on another system, and some of those that others share.
 TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "only the administrator can stand in for such a drive";
-    class MappingDisk final : public vidavad::filesupport::Disk {
+    class MappingDisk final : public test::Disk {
         int Create(const char* inPath, int inFlags, mode_t inRights) override {
             return GiveAway(Disk::Create(inPath, inFlags, inRights));
         }
@@ -426,7 +426,7 @@ TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
             return inDescriptor;
         }
     } disk;
-    vidavad::filesupport::Disk::Set(&disk);
+    test::Disk::Set(&disk);
     AudioFileSystem::Terminate();
     AudioFileSystem::Initialize();
     ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
@@ -442,7 +442,7 @@ TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
     AudioFileSystem::Terminate();
     EXPECT_TRUE(std::filesystem::is_empty(mStore.TempDir()));
-    vidavad::filesupport::Disk::Set(nullptr);
+    test::Disk::Set(nullptr);
 }
 
 TEST_F(Recovery, NoAudioThatWaitsIsLostInAMomentWithoutMemory) {

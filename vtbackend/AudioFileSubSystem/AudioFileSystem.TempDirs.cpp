@@ -1,6 +1,7 @@
 // The temp drives, the temporary files spread over them, and the room that is left in these.
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
@@ -95,27 +96,22 @@ bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16Strin
         if (s.IsReady() && inRecover)
             throw vidavad::config::lum_exception("Nothing can be recovered once the temp files are set up");
         try {
-            return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK,
-                                       kKeepFreeInK);
+            return s.SetupTempDirsImpl({inFirst, inSecond, inThird}, inRecoveryDir, inRecover);
         } catch (...) {
-            if (inRecover) s.LeaveToNextRun();
+            if (inRecover) {  // it could not be read now, maybe for want of memory: another time it may be
+                s.mSerializer->LetGo();
+                s.mPhase = Phase::kStarted;
+            }
             throw;
         }
     });
 }
 
-/// What a crash left could not be read now, maybe for want of memory. Another time it may be.
-void AudioFileSystem::LeaveToNextRun() {
-    mSerializer->LetGo();
-    mPhase = Phase::kStarted;
-}
-
-bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16String& inSecond,
-                                        const UTF16String& inThird, const UTF16String& inRecoveryDir, bool inRecover,
-                                        std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK) {
+bool AudioFileSystem::SetupTempDirsImpl(const std::array<UTF16String, 3>& inFolders, const UTF16String& inRecoveryDir,
+                                        bool inRecover) {
     if (IsReady()) return true;  // audio may lie in the files; other folders are used from the next start on
     const vidavad::threads::RecursiveMutex::ScLocker lock(mBlockListMutex);  // nobody else needs it yet
-    FollowBlockSize();
+    if (mBlockTable.GetCount() == 0) CacheManager::GetInstance().FollowBlockSize();
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
         const bool isOurs = hasRecoveryDir && mSerializer->InitializeForRecovery(inRecoveryDir);
@@ -123,7 +119,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
     } else {
         if (!inRecoveryDir.empty() && !mSerializer->Initialize(inRecoveryDir)) return false;
-        ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);
+        ChooseTempDrives(inFolders);
     }
     if (!mTempFileSlots.empty()) mSerializer->WriteFileListRecovery();
 
@@ -158,9 +154,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
 }
 
 /// Folders on one volume count as one drive, that of the first of them.
-void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
-                                       std::uint32_t inKeepFreeOthersInK) {
-    if (inFolders[1] == inFolders[0]) inKeepFreeOthersInK = inKeepFreeFirstInK;
+void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolders) {
     std::array<std::int64_t, kUsedDrives> sizesInK{};
     const auto volumes = MeasureVolumes(inFolders);
     for (std::size_t i = 0; i < kUsedDrives; ++i) {
@@ -170,7 +164,7 @@ void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolde
         if (!isTaken) sizesInK[i] = static_cast<std::int64_t>(volumes[i].size) / kBytesPerK;
 
         auto& drive = mTempDrives[i] = {};
-        drive.keepFreeInK = i == 0 ? inKeepFreeFirstInK : inKeepFreeOthersInK;
+        drive.keepFreeInK = kKeepFreeInK;
         if (const std::int64_t part = sizesInK[i] / kPartToKeepFree; part > 0 && part < drive.keepFreeInK)
             drive.keepFreeInK = static_cast<std::uint32_t>(part);
         if (i > 0 && sizesInK[i] == 0) continue;

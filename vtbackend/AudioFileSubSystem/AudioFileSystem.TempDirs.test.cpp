@@ -1,11 +1,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
+#include "support/Disk.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
@@ -195,7 +195,7 @@ TEST(TempDirs, WorkOnceAMissingFolderIsThere) {
 }
 
 /// One that doesn't tell its size says so when it refuses a block.
-class FullCloud : public vidavad::filesupport::Disk {
+class FullCloud : public test::Disk {
 public:
     FullCloud(std::string inFolder, off_t inRoom) : mFolder(std::move(inFolder)), mRoom(inRoom) { Set(this); }
     ~FullCloud() override { Set(nullptr); }

@@ -15,6 +15,7 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -25,27 +26,14 @@
 
 namespace vtb::afs {
 
+using vidavad::utility::TheOne;
+
 namespace {
 
 constexpr char kStatusPage[] = "vtb.AudioFileSystem";
 constexpr std::uint32_t kCacheSizeInK = 8096;
 
-struct Running {
-    std::mutex mutex;
-    boost::intrusive_ptr<AudioFileSystem> system;
-};
-/// Never destroyed: documents may be released while the process ends.
-Running& GetRunning() {
-    static Running& running = *new Running;
-    return running;
-}
-
-/// For callers that ask before Initialize or after Terminate; nothing ever raises it.
-template <class Signal>
-Signal& GetSilentSignal() {
-    static Signal& signal = *new Signal;
-    return signal;
-}
+struct RunningSystem : vidavad::utility::Replaceable<boost::intrusive_ptr<AudioFileSystem>> {};
 
 const vidavad::UTF16String& MakeTempFileNamePrefix() {
     static const vidavad::UTF16String prefix = vidavad::utility::ReplaceInString(
@@ -64,7 +52,6 @@ AudioFileSystem::AudioFileSystem()
       mThreadForRoom(vidavad::threads::CreateSubExecutor(mSyncThreads, 1)) {
     Patience::SetEngineEnds(false);
     CacheManager::GetInstance().Initialize(kCacheSizeInK);
-    MakeSharedBuffers();
     vidavad::debug::RegisterDebugMonitorCallback(
         kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
 }
@@ -72,9 +59,7 @@ AudioFileSystem::AudioFileSystem()
 AudioFileSystem::~AudioFileSystem() = default;
 
 boost::intrusive_ptr<AudioFileSystem> AudioFileSystem::Current() {
-    Running& running = GetRunning();
-    const std::lock_guard lock(running.mutex);
-    return running.system;
+    return TheOne<RunningSystem>().Get();
 }
 
 AudioFileSystem* AudioFileSystem::GetAudioFileSystem() {
@@ -83,10 +68,7 @@ AudioFileSystem* AudioFileSystem::GetAudioFileSystem() {
 
 bool AudioFileSystem::Initialize() {
     Terminate();
-    const boost::intrusive_ptr<AudioFileSystem> system(new AudioFileSystem);
-    Running& running = GetRunning();
-    const std::lock_guard lock(running.mutex);
-    running.system = system;
+    TheOne<RunningSystem>().Set(new AudioFileSystem);
     return true;
 }
 
@@ -95,9 +77,7 @@ bool AudioFileSystem::Terminate() {
     if (!system) return false;
     const bool wasReady = system->TerminateInstance();
     Drive::LetGoOfIdle();
-    Running& running = GetRunning();
-    const std::lock_guard lock(running.mutex);
-    running.system.reset();
+    TheOne<RunningSystem>().Set(nullptr);
     return wasReady;
 }
 
@@ -217,7 +197,7 @@ void AudioFileSystem::SignalDirectWriteOutOfSpace() {
 template <class AnySignal>
 AnySignal& AudioFileSystem::GetSignal(AnySignal AudioFileSystem::*inSignal) {
     const auto system = Current();
-    return system ? system.get()->*inSignal : GetSilentSignal<AnySignal>();
+    return system ? system.get()->*inSignal : TheOne<AnySignal>();  // one that nothing raises
 }
 
 AudioFileSystem::Signal& AudioFileSystem::GetNoEnoughTempDirSpaceSignal() {
@@ -327,7 +307,8 @@ void AudioFileSystem::AudioFileMakeWave(const FilePtr& inFile, std::function<vid
 AudioFileSystem::FilePtr AudioFileSystem::FindVirtualAudioFileFromFilename(const vidavad::UTF16String& inName) {
     if (inName.empty()) return {};
     return Forward(FilePtr(), [&](AudioFileSystem& s) {
-        return s.FindOpenFile([&](const VirtualAudioFile& f) { return f.GetVirtualFilename() == inName; });
+        const auto files = s.FindOpenFiles([&](const VirtualAudioFile& f) { return f.GetVirtualFilename() == inName; });
+        return files.empty() ? FilePtr() : files.front();
     });
 }
 
@@ -358,12 +339,6 @@ std::vector<AudioFileSystem::FilePtr> AudioFileSystem::FindOpenFiles(Predicate i
     for (VirtualAudioFile* file : mOpenFiles)
         if (inMatches(*file) && file->TryAddRef()) files.emplace_back(file, false);
     return files;
-}
-
-template <class Predicate>
-AudioFileSystem::FilePtr AudioFileSystem::FindOpenFile(Predicate inMatches) {
-    const std::vector<FilePtr> files = FindOpenFiles(inMatches);
-    return files.empty() ? FilePtr() : files.front();
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList) {

@@ -5,8 +5,8 @@
 #include "vtbackend/AudioFileSubSystem/SourceList.h"
 #include "vtbackend/AudioFileSubSystem/TransferRate.h"
 #include "vtbackend/layers/vidavad/Clock.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -257,8 +257,6 @@ private:
     /// inMatches must not take a file's lock.
     template <class Predicate>
     std::vector<FilePtr> FindOpenFiles(Predicate inMatches);
-    template <class Predicate>
-    FilePtr FindOpenFile(Predicate inMatches);
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
     /// All blocks of a file that nobody can want any more.
     void GiveListBack(std::vector<BlockIndex> inBlocks, bool inIsStored, SourceIndex inOwnSource = kNoSource);
@@ -319,24 +317,18 @@ private:
     bool HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage inShortage);
 
     unsigned char* GetSharedBufferImpl();
-    void ReleaseSharedBufferImpl(unsigned char* inBuffer);
-    void MakeSharedBuffers();
-    /// Sizes the shared buffers and the cache anew when the block size changed since they were made.
-    void FollowBlockSize();
+    void ReleaseSharedBufferImpl();
 
     // AudioFileSystem.TempDirs.cpp
-    bool SetupTempDirsImpl(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
-                           const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
-                           bool inRecover, std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK);
-    void LeaveToNextRun();
+    bool SetupTempDirsImpl(const std::array<vidavad::UTF16String, 3>& inFolders,
+                           const vidavad::UTF16String& inRecoveryDir, bool inRecover);
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     using TempDrives = std::vector<TempDrive>;
     void AskTempDrives();      // never waits for one
     void MeasureTempDrives();  // waits for their answers
     void TakeOverMeasurements(const TempDrives& inMeasured);
-    void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
-                          std::uint32_t inKeepFreeOthersInK) VT_REQUIRES(mBlockListMutex);
+    void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders) VT_REQUIRES(mBlockListMutex);
     void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK) VT_REQUIRES(mBlockListMutex);
     void AddTempFileSlot(std::int32_t inDrive) VT_REQUIRES(mBlockListMutex);
     /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
@@ -453,9 +445,7 @@ private:
 
     std::mutex mSharedBuffersMutex;
     std::condition_variable mSharedBufferReleased;
-    std::uint32_t mSharedBufferSize = 0;
-    std::vector<std::unique_ptr<unsigned char[]>> mSharedBuffers;
-    std::vector<unsigned char*> mFreeSharedBuffers;
+    int mFreeSharedBuffers = 10;
 };
 
 }  // namespace vtb::afs

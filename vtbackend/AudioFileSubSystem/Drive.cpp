@@ -1,8 +1,9 @@
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <algorithm>
 #include <fstream>
@@ -11,7 +12,9 @@
 
 namespace vtb::afs {
 
+using vidavad::UTF16String;
 using vidavad::threads::Clock;
+using vidavad::utility::TheOne;
 
 namespace {
 
@@ -30,11 +33,6 @@ std::chrono::nanoseconds GetTimeSince(Clock::Nanoseconds inTime) {
 /// What is mounted where, as the system has it in memory.
 class Mounts {
 public:
-    static Mounts& Instance() {
-        static auto* const instance = new Mounts;
-        return *instance;
-    }
-
     std::uint64_t FindDevice(const std::string& inPath) {
         const std::lock_guard lock(mLock);
         ReadIfOld();
@@ -43,7 +41,6 @@ public:
             if (mount.Holds(inPath) && (!found || mount.folder.size() >= found->folder.size())) found = &mount;
         return found ? found->device : 0;
     }
-
 private:
     struct Mount {
         std::string folder;  ///< ends with a slash
@@ -88,11 +85,6 @@ struct Drives {
     std::mutex mutex;
     std::map<std::uint64_t, Drive::Ptr> all;
 };
-/// Never destroyed: documents are released until the very end of the process.
-Drives& GetDrives() {
-    static auto* const drives = new Drives;
-    return *drives;
-}
 
 }  // namespace
 
@@ -147,18 +139,18 @@ Drive::Drive() {
 }
 
 std::uint64_t Drive::FindDevice(const std::string& inPath) {
-    return Mounts::Instance().FindDevice(inPath);
+    return TheOne<Mounts>().FindDevice(inPath);
 }
 
 Drive::Ptr Drive::Find(std::uint64_t inNumber) {
-    Drives& drives = GetDrives();
+    Drives& drives = TheOne<Drives>();
     const std::lock_guard lock(drives.mutex);
     Ptr& drive = drives.all[inNumber];
     if (!drive) drive.reset(new Drive);
     return drive;
 }
 
-Drive::Ptr Drive::Of(const vidavad::UTF16String& inPath) {
+Drive::Ptr Drive::Of(const UTF16String& inPath) {
     return Find(FindDevice(vidavad::filesupport::ToNativePath(inPath)));
 }
 
@@ -168,7 +160,7 @@ Drive::Ptr Drive::OfTempFolder(std::uint32_t inNumber) {
 
 void Drive::LetGoOfIdle() {
     std::vector<Ptr> idle;  // ends without the lock
-    Drives& drives = GetDrives();
+    Drives& drives = TheOne<Drives>();
     const std::lock_guard lock(drives.mutex);
     std::erase_if(drives.all, [&](const auto& inEntry) {
         const Ptr& drive = inEntry.second;

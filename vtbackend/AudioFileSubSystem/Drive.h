@@ -97,9 +97,9 @@ public:
 
     /// By what the system knows of its mounts; never asks the drive.
     static Ptr Of(const vidavad::UTF16String& inPath);
-    static Ptr OfTempFolder(std::uint32_t inNumber);             // 1, 2, 3: counts as a drive of its own
-    static void LetGoOfIdle();                                   // the engine ends: their threads end too
-    static std::uint64_t FindDevice(const std::string& inPath);  // 0: none is known
+    static Ptr OfTempFolder(std::uint32_t inNumber);                // 1, 2, 3: counts as a drive of its own
+    static void LetGoOfIdle();                                      // the engine ends: their threads end too
+    static std::uint64_t FindDevice(const std::string& inPath);     // 0: none is known
 
     void Post(Lane inLane, Work inWork);
     /// Once the drive answers again.

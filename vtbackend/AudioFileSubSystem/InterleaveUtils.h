@@ -19,18 +19,14 @@
 
 namespace vtb::afs {
 
-using DeInterleaveFunction = void(void* inFile, const std::vector<float*>& outBuffers, std::uint64_t inFrames,
-                                  std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                  bool inSelect);
-using DeInterleaveNativeFunction = void(void* inFile, const std::vector<void*>& outBuffers, std::uint64_t inFrames,
-                                        std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                        bool inSelect);
-using InterleaveFunction = void(void* outFile, const std::vector<float*>& inBuffers, std::uint64_t inFrames,
-                                std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                bool inSelect);
-using InterleaveNativeFunction = void(void* outFile, const std::vector<void*>& inBuffers, std::uint64_t inFrames,
-                                      std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                      bool inSelect);
+template <class Buffer>
+using ChannelsFunction = void(void* ioFile, const std::vector<Buffer>& ioBuffers, std::uint64_t inFrames,
+                              std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
+                              bool inSelect);
+using DeInterleaveFunction = ChannelsFunction<float*>;
+using DeInterleaveNativeFunction = ChannelsFunction<void*>;
+using InterleaveFunction = ChannelsFunction<float*>;
+using InterleaveNativeFunction = ChannelsFunction<void*>;
 
 DeInterleaveFunction DeInterleave8Bit, DeInterleave16Bit, DeInterleave24Bit, DeInterleave32BitFloat;
 DeInterleaveNativeFunction DeInterleaveNative8Bit, DeInterleaveNative16Bit, DeInterleaveNative24Bit,

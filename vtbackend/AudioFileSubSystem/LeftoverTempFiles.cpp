@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <algorithm>
@@ -92,12 +93,11 @@ void NoteRecoveryFolder(const UTF16String& inFolder, const UTF16String& inPrefix
     try {
         const vidavad::UTF8String path = ToNativePath(inRecoveryFolder);
         const File note(Dir(inFolder), inPrefix + vidavad::utility::Guid::CreateUnique().AsString() + kNoteExtension);
-        SafeSave save(File::Private(note.FullPath()));
-        File(save.GetTempFile()).Create();
-        OPlatformByteStream stream(save.GetTempFile());
-        stream.WriteBlock(path.data(), path.size());
-        stream.Close();
-        save.Commit();
+        ReplaceFile(File::Private(note.FullPath()), [&](const File& inNew) {
+            OPlatformByteStream stream(inNew);
+            stream.WriteBlock(path.data(), path.size());
+            stream.Close();
+        });
     } catch (const file_exception&) {
         // Without it the next run may take the audio for forgotten, should this one crash.
     }

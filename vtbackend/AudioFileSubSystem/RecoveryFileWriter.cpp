@@ -4,6 +4,7 @@
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <exception>
@@ -49,10 +50,8 @@ vidavad::proplist::PropList* RecoveryFileWriter::GetRecoveryPropList(bool inClea
 bool RecoveryFileWriter::WriteRecoveryDataToFile() {
     if (!mRoot.GetSubList("Data") || (mPath.empty() && !PickFileName())) return false;
     try {
-        vidavad::filesupport::SafeSave save{
-            File::Private(mPath)};  // a new file, too, is there as a whole or not at all
-        vidavad::proplist::utils::SavePropList(save.GetTempFile(), mRoot);
-        save.Commit();
+        vidavad::filesupport::ReplaceFile(
+            File::Private(mPath), [this](const File& inNew) { vidavad::proplist::utils::SavePropList(inNew, mRoot); });
         return true;
     } catch (const std::exception&) {  // a long list may find no memory
         return false;

@@ -6,7 +6,7 @@
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,6 @@
 /// Replaces a file only by a whole one.
 #pragma once
 
-#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 namespace vtb::utility {
@@ -10,7 +9,7 @@ namespace vtb::utility {
 /// one step. Until then, and whenever something fails, the target stays as it was.
 class SafeSaveHelper {
 public:
-    explicit SafeSaveHelper(const vidavad::filesupport::File& inTarget) : mSave(inTarget), mMark(mSave) {}
+    explicit SafeSaveHelper(const vidavad::filesupport::File& inTarget) : mSave(inTarget) {}
     SafeSaveHelper(const SafeSaveHelper&) = delete;  // destroyed without AllDone: what was written is deleted
     SafeSaveHelper& operator=(const SafeSaveHelper&) = delete;
 
@@ -22,7 +21,6 @@ public:
 
 private:
     vidavad::filesupport::SafeSave mSave;
-    const vidavad::filesupport::SaveMark mMark;
     bool mIsInPlace = false;  // the target is whole; nothing touches it any more
 };
 

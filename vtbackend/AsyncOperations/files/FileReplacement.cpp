@@ -110,7 +110,7 @@ FileReplacement::FileReplacement(const File& inTarget, const Refusal& inRefusal)
     : FileReplacement(inTarget, inRefusal, inTarget) {}
 
 FileReplacement::FileReplacement(const File& inTarget, const Refusal& inRefusal, const File& inProposal)
-    : mTarget(inTarget), mRefusal(inRefusal), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
+    : mTarget(inTarget), mRefusal(inRefusal), mSave(inTarget), mFile(mSave.GetTempFile()) {
     vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     const bool isSidecarFree = !GetSidecar(inProposal).Exists() && !(GetSidecar(inProposal) == GetSidecar(inTarget));

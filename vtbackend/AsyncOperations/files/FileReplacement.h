@@ -74,7 +74,6 @@ private:
     const File mTarget;
     const Refusal mRefusal;
     const vidavad::filesupport::SafeSave mSave;  // gives a name in the folder of the target, also where that is a link
-    const vidavad::filesupport::SaveMark mMark;
     std::optional<vidavad::filesupport::WorkMark> mTargetMark;
     File mFile;
     File mSidecar;  // none until metadata went there

@@ -1,10 +1,10 @@
 #include "vtbackend/AsyncOperations/files/InjectXmpOperation.h"
 
+#include "support/Disk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gtest/gtest.h>
@@ -158,7 +158,7 @@ TEST(InjectXmp, ATakeThatReplacesALinkIsInWorkAndNotWhatTheLinkLedTo) {
 }
 
 /// Tells when a file is about to take the place of another.
-struct WatchedDisk : vidavad::filesupport::Disk {
+struct WatchedDisk : test::Disk {
     WatchedDisk() { Set(this); }
     ~WatchedDisk() override { Set(nullptr); }
     int Create(const char* inPath, int inFlags, mode_t inRights) override {

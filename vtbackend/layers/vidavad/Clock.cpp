@@ -1,5 +1,7 @@
 #include "vtbackend/layers/vidavad/Clock.h"
 
+#include "vtbackend/layers/vidavad/ProcessWide.h"
+
 #include <atomic>
 #include <chrono>
 
@@ -21,11 +23,6 @@ struct Waiter {
 /// mLock guards the list of waiters and every change of the time; nothing else is locked under it.
 class TimeSource {
 public:
-    static TimeSource& Instance() {
-        static auto* const instance = new TimeSource;  // used until the very end of the process
-        return *instance;
-    }
-
     Clock::Nanoseconds Now() const {
         const Clock::Nanoseconds frozen = mFrozen.load(std::memory_order_acquire);
         return frozen ? frozen : Monotonic() + mShift.load(std::memory_order_relaxed);
@@ -123,7 +120,7 @@ private:
 }  // namespace
 
 Clock::Nanoseconds Clock::Now() {
-    return TimeSource::Instance().Now();
+    return utility::TheOne<TimeSource>().Now();
 }
 
 bool Clock::WaitUntil(std::condition_variable& ioCondition, std::unique_lock<std::mutex>& ioLock,
@@ -132,16 +129,16 @@ bool Clock::WaitUntil(std::condition_variable& ioCondition, std::unique_lock<std
         ioCondition.wait(ioLock);
         return true;
     }
-    TimeSource::Instance().Wait(ioCondition, ioLock, inDeadline);
+    utility::TheOne<TimeSource>().Wait(ioCondition, ioLock, inDeadline);
     return Now() < inDeadline;
 }
 
 void Clock::SetManual(bool inManual) {
-    TimeSource::Instance().SetManual(inManual);
+    utility::TheOne<TimeSource>().SetManual(inManual);
 }
 
 void Clock::Advance(Nanoseconds inStep) {
-    TimeSource::Instance().Advance(inStep);
+    utility::TheOne<TimeSource>().Advance(inStep);
 }
 
 }  // namespace vidavad::threads

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vidavad/Config.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <csetjmp>
 #include <csignal>
@@ -13,21 +14,15 @@ namespace vidavad::config {
 
 namespace {
 
-/// Read while the program loads and until it is gone, so it is never destroyed.
 struct Texts {
     std::mutex lock;
     std::map<UTF8String, UTF16String> dictionary;
     ClientInfo client{u"Velto", u"0", u"Linux", u"Suite"};
-
-    static Texts& Get() {
-        static Texts& sTexts = *new Texts;
-        return sTexts;
-    }
 };
 
 UTF16String ClientText(UTF16String ClientInfo::*inField) {
-    std::lock_guard lock(Texts::Get().lock);
-    return Texts::Get().client.*inField;
+    std::lock_guard lock(utility::TheOne<Texts>().lock);
+    return utility::TheOne<Texts>().client.*inField;
 }
 
 /// Replaces every "#{U+hhhh}" by the character that it names.
@@ -65,8 +60,8 @@ UTF16String Localizer::Resolve(const char* inZString) const {
     if (!text.starts_with("$$$/")) return utility::UTF8to16(text);
 
     const std::size_t separator = std::min(text.find('='), text.size());
-    std::unique_lock lock(Texts::Get().lock);
-    const auto& dictionary = Texts::Get().dictionary;
+    std::unique_lock lock(utility::TheOne<Texts>().lock);
+    const auto& dictionary = utility::TheOne<Texts>().dictionary;
     const auto entry = dictionary.find(text.substr(3, separator - 3));
     if (entry != dictionary.end()) return ResolveEscapes(entry->second);
     lock.unlock();
@@ -74,8 +69,8 @@ UTF16String Localizer::Resolve(const char* inZString) const {
 }
 
 void Localizer::SetDictionary(std::map<UTF8String, UTF16String> inTexts) {
-    std::lock_guard lock(Texts::Get().lock);
-    Texts::Get().dictionary = std::move(inTexts);
+    std::lock_guard lock(utility::TheOne<Texts>().lock);
+    utility::TheOne<Texts>().dictionary = std::move(inTexts);
 }
 
 UTF16String GetClientName() {
@@ -92,8 +87,8 @@ UTF16String GetSuiteClientFamily() {
 }
 
 void SetClientInfo(ClientInfo inInfo) {
-    std::lock_guard lock(Texts::Get().lock);
-    Texts::Get().client = std::move(inInfo);
+    std::lock_guard lock(utility::TheOne<Texts>().lock);
+    utility::TheOne<Texts>().client = std::move(inInfo);
 }
 
 }  // namespace vidavad::config

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <cstdio>
 #include <deque>
@@ -9,8 +10,10 @@
 #include <map>
 #include <mutex>
 
-// Everything here is used while the program loads and until it is gone, so none of the tables is ever destroyed.
 namespace vidavad::debug {
+
+using utility::Replaceable;
+using utility::TheOne;
 
 namespace {
 
@@ -28,25 +31,17 @@ private:
     std::atomic<std::uint32_t> mCount{0};
 };
 
-struct TraceState {
+struct TraceLevels {
     std::mutex lock;
     std::map<UTF8String, int> levels;
-    std::shared_ptr<const boost::function<void(const UTF8String&)>> sink;
-
-    static TraceState& Get() {
-        static TraceState& sState = *new TraceState;
-        return sState;
-    }
 };
+struct TraceSink : Replaceable<std::shared_ptr<const boost::function<void(const UTF8String&)>>> {};
 constinit ChangeCount sTraceChanges;
 
 }  // namespace
 
 void Trace(const UTF8String& inText) {
-    std::unique_lock lock(TraceState::Get().lock);
-    const auto sink = TraceState::Get().sink;
-    lock.unlock();
-    if (sink) {
+    if (const auto sink = TheOne<TraceSink>().Get()) {
         (*sink)(inText);
     } else {
         std::fwrite(inText.data(), 1, inText.size(), stderr);
@@ -54,8 +49,8 @@ void Trace(const UTF8String& inText) {
 }
 
 bool TraceEnabled(const char* inCategory, int inLevel, bool inUseDefault) {
-    std::lock_guard lock(TraceState::Get().lock);
-    const auto& levels = TraceState::Get().levels;
+    std::lock_guard lock(TheOne<TraceLevels>().lock);
+    const auto& levels = TheOne<TraceLevels>().levels;
     auto found = levels.find(inCategory);
     if (found == levels.end() && inUseDefault) found = levels.find({});
     return found != levels.end() && inLevel <= found->second;
@@ -66,15 +61,14 @@ std::uint32_t TraceChangeCount() {
 }
 
 void SetTraceLevel(const UTF8String& inCategory, int inLevel) {
-    std::lock_guard lock(TraceState::Get().lock);
-    TraceState::Get().levels[inCategory] = inLevel;
+    std::lock_guard lock(TheOne<TraceLevels>().lock);
+    TheOne<TraceLevels>().levels[inCategory] = inLevel;
     sTraceChanges.Increase();
 }
 
 void SetTraceSink(boost::function<void(const UTF8String&)> inSink) {
-    auto sink = inSink ? std::make_shared<const boost::function<void(const UTF8String&)>>(std::move(inSink)) : nullptr;
-    std::lock_guard lock(TraceState::Get().lock);
-    TraceState::Get().sink.swap(sink);
+    TheOne<TraceSink>().Set(inSink ? std::make_shared<const boost::function<void(const UTF8String&)>>(std::move(inSink))
+                                   : nullptr);
 }
 
 bool TraceSite::Enabled() {
@@ -96,11 +90,6 @@ namespace {
 struct Entries {
     std::mutex lock;
     std::map<UTF8String, UTF8String> texts;
-
-    static Entries& Get() {
-        static Entries& sEntries = *new Entries;
-        return sEntries;
-    }
 };
 constinit ChangeCount sEntryChanges;
 
@@ -112,8 +101,8 @@ DebugDatabase& DebugDatabase::Instance() {
 }
 
 UTF8String DebugDatabase::GetEntry(const UTF8String& inKey, const UTF8String& inDefault) const {
-    std::lock_guard lock(Entries::Get().lock);
-    const auto& texts = Entries::Get().texts;
+    std::lock_guard lock(TheOne<Entries>().lock);
+    const auto& texts = TheOne<Entries>().texts;
     const auto found = texts.find(inKey);
     return found == texts.end() ? inDefault : found->second;
 }
@@ -123,14 +112,14 @@ std::uint32_t DebugDatabase::GetChangeCount() const {
 }
 
 void DebugDatabase::SetEntry(const UTF8String& inKey, const UTF8String& inValue) {
-    std::lock_guard lock(Entries::Get().lock);
-    Entries::Get().texts[inKey] = inValue;
+    std::lock_guard lock(TheOne<Entries>().lock);
+    TheOne<Entries>().texts[inKey] = inValue;
     sEntryChanges.Increase();
 }
 
 void DebugDatabase::RemoveEntry(const UTF8String& inKey) {
-    std::lock_guard lock(Entries::Get().lock);
-    Entries::Get().texts.erase(inKey);
+    std::lock_guard lock(TheOne<Entries>().lock);
+    TheOne<Entries>().texts.erase(inKey);
     sEntryChanges.Increase();
 }
 
@@ -146,11 +135,6 @@ struct MonitorPage {
 struct MonitorPages {
     std::mutex lock;  // never held while a page's lock is taken
     std::map<UTF8String, std::shared_ptr<MonitorPage>> pages;
-
-    static MonitorPages& Get() {
-        static MonitorPages& sPages = *new MonitorPages;
-        return sPages;
-    }
 };
 
 void Close(MonitorPage& ioPage) {
@@ -166,30 +150,30 @@ void RegisterDebugMonitorCallback(const UTF8String& inName, DebugMonitorWriter i
     auto page = std::make_shared<MonitorPage>();
     page->writer = std::move(inWriter);
     page->enabled = std::move(inEnabled);
-    std::unique_lock lock(MonitorPages::Get().lock);
-    MonitorPages::Get().pages[inName].swap(page);
+    std::unique_lock lock(TheOne<MonitorPages>().lock);
+    TheOne<MonitorPages>().pages[inName].swap(page);
     lock.unlock();
     if (page) Close(*page);
 }
 
 void UnregisterDebugMonitorCallback(const UTF8String& inName) {
-    std::unique_lock lock(MonitorPages::Get().lock);
-    const auto node = MonitorPages::Get().pages.extract(inName);
+    std::unique_lock lock(TheOne<MonitorPages>().lock);
+    const auto node = TheOne<MonitorPages>().pages.extract(inName);
     lock.unlock();
     if (node) Close(*node.mapped());
 }
 
 std::vector<UTF8String> GetDebugMonitorNames() {
-    std::lock_guard lock(MonitorPages::Get().lock);
+    std::lock_guard lock(TheOne<MonitorPages>().lock);
     std::vector<UTF8String> names;
-    for (const auto& [name, page] : MonitorPages::Get().pages) names.push_back(name);
+    for (const auto& [name, page] : TheOne<MonitorPages>().pages) names.push_back(name);
     return names;
 }
 
 bool WriteDebugMonitorPage(const UTF8String& inName, UTF16StringStream& ioStream) {
-    std::unique_lock lock(MonitorPages::Get().lock);
-    const auto found = MonitorPages::Get().pages.find(inName);
-    if (found == MonitorPages::Get().pages.end()) return false;
+    std::unique_lock lock(TheOne<MonitorPages>().lock);
+    const auto found = TheOne<MonitorPages>().pages.find(inName);
+    if (found == TheOne<MonitorPages>().pages.end()) return false;
     const auto page = found->second;
     lock.unlock();
 
@@ -203,21 +187,10 @@ bool WriteDebugMonitorPage(const UTF8String& inName, UTF16StringStream& ioStream
 
 namespace {
 
-struct AssertState {
-    std::mutex lock;
-    boost::function<bool(const AssertReport&)> handler;
-
-    static AssertState& Get() {
-        static AssertState& sState = *new AssertState;
-        return sState;
-    }
-};
+struct AssertHandler : Replaceable<boost::function<bool(const AssertReport&)>> {};
 
 bool Report(const AssertReport& inReport) {
-    std::unique_lock lock(AssertState::Get().lock);
-    const auto handler = AssertState::Get().handler;
-    lock.unlock();
-    if (handler) return handler(inReport);
+    if (const auto handler = TheOne<AssertHandler>().Get()) return handler(inReport);
     Trace(inReport.file + ":" + std::to_string(inReport.line) + ": " + inReport.function + ": " + inReport.message +
           " (" + inReport.condition + ")\r\n");
     return false;
@@ -245,32 +218,21 @@ bool IsDebuggerAttached() {
 }
 
 void SetAssertHandler(boost::function<bool(const AssertReport&)> inHandler) {
-    std::lock_guard lock(AssertState::Get().lock);
-    AssertState::Get().handler.swap(inHandler);
+    TheOne<AssertHandler>().Set(std::move(inHandler));
 }
 
 namespace {
 
-struct UsageState {
-    std::mutex lock;
-    std::shared_ptr<UsageLogger> logger;
-
-    static UsageState& Get() {
-        static UsageState& sState = *new UsageState;
-        return sState;
-    }
-};
+struct CurrentUsageLogger : Replaceable<std::shared_ptr<UsageLogger>> {};
 
 }  // namespace
 
 std::shared_ptr<UsageLogger> UsageLogger::Get() {
-    std::lock_guard lock(UsageState::Get().lock);
-    return UsageState::Get().logger;
+    return TheOne<CurrentUsageLogger>().Get();
 }
 
 void UsageLogger::Set(std::shared_ptr<UsageLogger> inLogger) {
-    std::lock_guard lock(UsageState::Get().lock);
-    UsageState::Get().logger.swap(inLogger);
+    TheOne<CurrentUsageLogger>().Set(std::move(inLogger));
 }
 
 class ProfileDataLog {
@@ -298,23 +260,18 @@ constinit std::atomic<std::uint32_t> sProfilingVolume{0};
 struct ProfileLogs {
     std::recursive_mutex lock;  // also held while a scope decides whether it needs a new log
     std::deque<ProfileDataLog> logs;
-
-    static ProfileLogs& Get() {
-        static ProfileLogs& sLogs = *new ProfileLogs;
-        return sLogs;
-    }
 };
 
 void WriteProfilePage(UTF16StringStream& ioStream) {
-    std::lock_guard lock(ProfileLogs::Get().lock);
-    for (const ProfileDataLog& log : ProfileLogs::Get().logs) log.Write(ioStream);
+    std::lock_guard lock(TheOne<ProfileLogs>().lock);
+    for (const ProfileDataLog& log : TheOne<ProfileLogs>().logs) log.Write(ioStream);
 }
 
 }  // namespace
 
 ProfileDataLog* CodeProfilerManager::CreateNewProfileDataLog(const char* inName, std::uint32_t inVolume) {
-    std::lock_guard lock(ProfileLogs::Get().lock);
-    return &ProfileLogs::Get().logs.emplace_back(inName);
+    std::lock_guard lock(TheOne<ProfileLogs>().lock);
+    return &TheOne<ProfileLogs>().logs.emplace_back(inName);
 }
 
 bool CodeProfilerManager::IsConditionalProfiling() {
@@ -337,7 +294,7 @@ CodeProfilerScope::CodeProfilerScope(std::atomic<ProfileDataLog*>& ioLog, const 
         return;
     mLog = ioLog.load(std::memory_order_acquire);
     if (!mLog) {
-        std::lock_guard lock(ProfileLogs::Get().lock);  // two threads that come first share one log
+        std::lock_guard lock(TheOne<ProfileLogs>().lock);  // two threads that come first share one log
         mLog = ioLog.load(std::memory_order_relaxed);
         if (!mLog) mLog = CodeProfilerManager::CreateNewProfileDataLog(inName);
         ioLog.store(mLog, std::memory_order_release);

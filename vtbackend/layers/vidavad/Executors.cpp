@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vidavad/Executors.h"
 
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/ReleasedExecutors.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
@@ -54,11 +55,6 @@ private:
 /// The threads behind ExecuteCPUBoundTaskOnAllProcessors, made on first use and again after a shut-down.
 class Helpers {
 public:
-    static Helpers& Instance() {
-        static auto* const instance = new Helpers;
-        return *instance;
-    }
-
     std::shared_ptr<AsyncThreadedExecutor> Get() {
         const std::lock_guard lock(mLock);
         if (!mExecutor) mExecutor = CreateCPUBoundExecutor();
@@ -81,7 +77,7 @@ private:
 void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t inRuns) {
     const auto runs = std::make_shared<SharedRuns>(inTask, inRuns);
     if (inRuns > 1) {
-        const auto helpers = Helpers::Instance().Get();
+        const auto helpers = utility::TheOne<Helpers>().Get();
         try {
             for (std::uint32_t i = std::min(inRuns - 1, helpers->GetThreadCount()); i > 0; --i)
                 helpers->CallAsynchronously([runs] { runs->Help(); });
@@ -94,8 +90,8 @@ void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t in
 }
 
 void WaitForReleasedExecutors() {
-    Helpers::Instance().Release();
-    ReleasedExecutors::Instance().WaitForAll();
+    utility::TheOne<Helpers>().Release();
+    utility::TheOne<ReleasedExecutors>().WaitForAll();
 }
 
 }  // namespace vidavad::threads

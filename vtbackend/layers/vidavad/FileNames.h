@@ -23,19 +23,6 @@ File MadeWhenMissing(File inFile);
 /// Of what a stream says of its file: false when that was deleted or replaced.
 bool HasName(const File& inOpenFile);
 
-/// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves
-/// of the same target left. To be made before the temporary file is.
-class SaveMark {
-public:
-    explicit SaveMark(const SafeSave& inSave);
-    ~SaveMark();
-    SaveMark(const SaveMark&) = delete;
-    SaveMark& operator=(const SaveMark&) = delete;
-
-private:
-    const int mFolder;
-};
-
 /// Puts a new file in the place of the target: whole, or not at all when inWrite throws.
 void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite);
 
@@ -43,8 +30,8 @@ void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& i
 /// open. It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
 void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
 
-/// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the
-/// target it takes a temporary file of its.
+/// Deletes what killed saves of this target left beside it, as each new one does. In place of the target it takes a
+/// temporary file of its.
 void DeleteLeftoversOfSaves(const File& inTarget);
 
 /// What becomes of a new file in a folder.

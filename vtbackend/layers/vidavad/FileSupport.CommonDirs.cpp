@@ -1,6 +1,7 @@
 // The folders that a program has for its files.
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <pwd.h>
 #include <unistd.h>
@@ -16,12 +17,6 @@ struct Overrides {
     std::mutex lock;
     Dir folders[kResourcesDir + 1];
 };
-
-/// Made on first use and never destroyed: other static objects ask for folders while the process ends.
-Overrides& GetOverrides() {
-    static auto* overrides = new Overrides;
-    return *overrides;
-}
 
 Dir ProgramDir() {
     UTF8String path(4096, '\0');
@@ -46,7 +41,7 @@ Dir HomeCacheDir() {
 
 Dir Get(Kind inKind) {
     {
-        auto& overrides = GetOverrides();
+        auto& overrides = utility::TheOne<Overrides>();
         std::lock_guard lock(overrides.lock);
         if (!overrides.folders[inKind].FullPath().empty()) return overrides.folders[inKind];
     }
@@ -64,7 +59,7 @@ Dir Get(Kind inKind) {
 }
 
 void Set(Kind inKind, const Dir& inFolder) {
-    auto& overrides = GetOverrides();
+    auto& overrides = utility::TheOne<Overrides>();
     std::lock_guard lock(overrides.lock);
     overrides.folders[inKind] = inFolder;
 }

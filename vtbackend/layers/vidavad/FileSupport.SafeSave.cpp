@@ -1,7 +1,7 @@
 // Files that are replaced as a whole or not at all.
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <dirent.h>
@@ -69,18 +69,18 @@ UTF16String MakeTempName(const File& inTarget, const utility::Guid& inSave) {
 /// once, not at each save; what this program leaves later is told.
 class Leftovers {
 public:
-    static bool Knows(const File::Identity& inFolder) {
-        const std::lock_guard lock(sMutex);
-        return GetNames().contains(inFolder);
+    bool Know(const File::Identity& inFolder) {
+        const std::lock_guard lock(mMutex);
+        return mNames.contains(inFolder);
     }
-    static void Add(const File::Identity& inFolder, std::set<UTF16String> inNames) {
-        const std::lock_guard lock(sMutex);
-        GetNames()[inFolder].merge(inNames);
+    void Add(const File::Identity& inFolder, std::set<UTF16String> inNames) {
+        const std::lock_guard lock(mMutex);
+        mNames[inFolder].merge(inNames);
     }
-    static std::vector<UTF16String> TakeOf(const File& inTarget, const File::Identity& inFolder) {
-        const std::lock_guard lock(sMutex);
+    std::vector<UTF16String> TakeOf(const File& inTarget, const File::Identity& inFolder) {
+        const std::lock_guard lock(mMutex);
         std::vector<UTF16String> names;
-        std::erase_if(GetNames()[inFolder], [&](const UTF16String& inName) {
+        std::erase_if(mNames[inFolder], [&](const UTF16String& inName) {
             if (inName != MakeTempName(inTarget, FindSave(inName))) return false;
             names.push_back(inName);
             return true;
@@ -89,12 +89,8 @@ public:
     }
 
 private:
-    /// Never destroyed: files are saved until the very end of the process.
-    static std::map<File::Identity, std::set<UTF16String>>& GetNames() {
-        static auto& names = *new std::map<File::Identity, std::set<UTF16String>>;
-        return names;
-    }
-    static inline std::mutex sMutex;
+    std::mutex mMutex;
+    std::map<File::Identity, std::set<UTF16String>> mNames;
 };
 
 File::Identity GetFolderOf(const File& inFile) {
@@ -104,7 +100,8 @@ File::Identity GetFolderOf(const File& inFile) {
 
 void NoteLeftover(const File& inTempFile) {
     const File::Identity folder = GetFolderOf(inTempFile);
-    if (Leftovers::Knows(folder)) Leftovers::Add(folder, {inTempFile.GetName()});
+    auto& leftovers = utility::TheOne<Leftovers>();
+    if (leftovers.Know(folder)) leftovers.Add(folder, {inTempFile.GetName()});
 }
 
 /// A lock on the folder, at a place that the save's id gives. One on the file could come only after the file, would be
@@ -173,8 +170,7 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
     ::close(descriptor);
     if (error) Fail("cannot write", path, error);
     if (inLastLook) inLastLook();
-    if (Disk::Get().Rename(ToNativePath(path).c_str(), systemTarget.c_str(), Disk::IfTaken::kReplace) != 0)
-        Fail("cannot replace", target, errno);
+    if (::rename(ToNativePath(path).c_str(), systemTarget.c_str()) != 0) Fail("cannot replace", target, errno);
     try {
         inTarget.BringNameToDisk();
     } catch (const file_exception&) {
@@ -196,12 +192,19 @@ void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget) {
     });
 }
 
+/// File systems without locks are used without.
 SafeSave::SafeSave(const File& inTarget)
     : mTarget(FindTarget(inTarget, inTarget.mIsPrivate)),
       mTemporary(
-          File::Private(File(mTarget.Parent(), MakeTempName(mTarget, utility::Guid::CreateUnique())).FullPath())) {}
+          File::Private(File(mTarget.Parent(), MakeTempName(mTarget, utility::Guid::CreateUnique())).FullPath())),
+      mMarkedFolder(OpenFolder(mTemporary)) {
+    struct flock mark = MakeMark(F_RDLCK, FindSave(mTemporary.GetName()));
+    if (mMarkedFolder >= 0) ::fcntl(mMarkedFolder, F_OFD_SETLK, &mark);
+    DeleteLeftoversOfSaves(mTemporary);
+}
 
 SafeSave::~SafeSave() {
+    if (mMarkedFolder >= 0) ::close(mMarkedFolder);
     try {
         if (!mTemporary.Exists()) return;
         if (mIsOurs)
@@ -222,20 +225,8 @@ void SafeSave::Commit() {
     mIsOurs = false;
 }
 
-/// File systems without locks are used without.
-SaveMark::SaveMark(const SafeSave& inSave) : mFolder(OpenFolder(inSave.GetTempFile())) {
-    struct flock mark = MakeMark(F_RDLCK, FindSave(inSave.GetTempFile().GetName()));
-    if (mFolder >= 0) ::fcntl(mFolder, F_OFD_SETLK, &mark);
-    DeleteLeftoversOfSaves(inSave.GetTempFile());
-}
-
-SaveMark::~SaveMark() {
-    if (mFolder >= 0) ::close(mFolder);
-}
-
 void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite) {
     SafeSave save(inTarget);
-    const SaveMark mark(save);
     File(save.GetTempFile()).Create();
     inWrite(save.GetTempFile());
     save.Commit();
@@ -243,8 +234,9 @@ void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& i
 
 void DeleteLeftoversOfSaves(const File& inTarget) {
     const File::Identity folder = GetFolderOf(inTarget);
-    if (!Leftovers::Knows(folder)) Leftovers::Add(folder, FindTempFiles(inTarget));
-    for (const UTF16String& name : Leftovers::TakeOf(inTarget, folder)) {
+    auto& leftovers = utility::TheOne<Leftovers>();
+    if (!leftovers.Know(folder)) leftovers.Add(folder, FindTempFiles(inTarget));
+    for (const UTF16String& name : leftovers.TakeOf(inTarget, folder)) {
         File file(inTarget.Parent(), name);
         try {
             // Without a mark it may be that of a program that has none.
@@ -252,7 +244,7 @@ void DeleteLeftoversOfSaves(const File& inTarget) {
         } catch (const file_exception&) {
             // It stays for the next save.
         }
-        if (file.Exists()) Leftovers::Add(folder, {name});
+        if (file.Exists()) leftovers.Add(folder, {name});
     }
 }
 
@@ -262,14 +254,14 @@ namespace {
 /// next who asks takes it away.
 int CreateWithoutName(const Dir& inFolder) {
     const UTF16String path = inFolder.FullPath();
-    const int unnamed = Disk::Get().CreateWithoutName(path.empty() ? "." : ToNativePath(path).c_str());
+    const int unnamed =
+        OpenDescriptor(path.empty() ? "." : ToNativePath(path).c_str(), O_WRONLY | O_TMPFILE, kPrivateRights);
     if (unnamed >= 0) return unnamed;
     const SafeSave place(File::Private(File(inFolder, u"probe").FullPath()));
-    const SaveMark mark(place);
     const auto name = ToNativePath(place.GetTempFile().FullPath());
-    const int named = Disk::Get().Create(name.c_str(), O_EXCL, kPrivateRights);
+    const int named = OpenDescriptor(name.c_str(), O_WRONLY | O_CREAT | O_EXCL, kPrivateRights);
     if (named < 0) return -errno;
-    Disk::Get().Remove(name.c_str());
+    ::unlink(name.c_str());
     return named;
 }
 
@@ -280,7 +272,7 @@ NewFile TryNewFile(const Dir& inFolder) {
     if (descriptor < 0) return {-descriptor, ::geteuid()};
     struct stat status {};
     const uid_t owner = ::fstat(descriptor, &status) == 0 ? status.st_uid : ::geteuid();
-    const int error = Disk::Get().Write(descriptor, "X", 1, 0) == 1 ? 0 : errno;
+    const int error = ::pwrite(descriptor, "X", 1, 0) == 1 ? 0 : errno;
     return {::close(descriptor) != 0 && error == 0 ? errno : error, owner};
 }
 

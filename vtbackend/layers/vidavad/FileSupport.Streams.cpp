@@ -1,5 +1,4 @@
 // Byte streams.
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
@@ -46,6 +45,7 @@ int TryToOpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     const auto systemPath = SystemPath("cannot open", path);
     // Before it is opened, because that alone waits for the other end of a pipe, and starts some devices.
     const struct stat named = StatusOf("cannot open", path);
+    if (inMode == O_RDWR && HasNoWriteBit(named)) Fail("cannot write", path, EACCES);
     if (const int error = CheckKind(named)) Fail("cannot open", path, error);
     int descriptor = OpenDescriptor(systemPath.c_str(), inMode);
     // A lock that is shared asks for the right to read. Who has none writes without it.
@@ -70,25 +70,6 @@ int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     Fail("cannot open", inFile.FullPath(), ENOENT);
 }
 
-std::int64_t StreamLength(int inDescriptor, const File& inFile) {
-    struct stat status {};
-    if (::fstat(inDescriptor, &status) != 0) Fail("cannot measure", inFile.FullPath(), errno);
-    return status.st_size;
-}
-
-/// Streams keep their own positions: moving one costs no call of the system.
-std::int64_t CheckPosition(std::int64_t inPosition, const File& inFile) {
-    if (inPosition < 0) Fail("cannot move in", inFile.FullPath(), EINVAL);
-    return inPosition;
-}
-
-void CloseStream(int& ioDescriptor, const File& inFile) {
-    if (ioDescriptor < 0) return;
-    const int descriptor = std::exchange(ioDescriptor, -1);
-    // An interrupted close has closed the file too.
-    if (::close(descriptor) != 0 && errno != EINTR) Fail("cannot finish", inFile.FullPath(), errno);
-}
-
 }  // namespace
 
 bool File::IsFreeToWrite() const {
@@ -102,8 +83,32 @@ bool File::IsFreeToWrite() const {
     return isFree;
 }
 
+PlatformByteStream::PlatformByteStream(const File& inFile, int inMode, std::uint32_t inFlags)
+    : mFile(inFile), mDescriptor(OpenStream(inFile, inMode, inFlags)) {}
+
+PlatformByteStream::~PlatformByteStream() {
+    if (mDescriptor >= 0) ::close(mDescriptor);
+}
+
+std::int64_t PlatformByteStream::Length() const {
+    struct stat status {};
+    if (::fstat(mDescriptor, &status) != 0) Fail("cannot measure", mFile.FullPath(), errno);
+    return status.st_size;
+}
+
+void PlatformByteStream::CurPos(std::int64_t inPosition) {
+    if (inPosition < 0) Fail("cannot move in", mFile.FullPath(), EINVAL);
+    mPosition = inPosition;
+}
+
+void PlatformByteStream::Close() {
+    if (mDescriptor < 0) return;
+    // An interrupted close has closed the file too.
+    if (::close(std::exchange(mDescriptor, -1)) != 0 && errno != EINTR) Fail("cannot finish", mFile.FullPath(), errno);
+}
+
 IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t inFlags)
-    : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, inFlags & kOpen_Regardless)) {}
+    : PlatformByteStream(inFile, O_RDONLY, inFlags & kOpen_Regardless) {}
 
 constexpr char16_t kHandles[] = u"/proc/self/fd";
 
@@ -121,10 +126,6 @@ File IPlatformByteStream::GetFile() const {
     const bool isNamed = !error && ::fstat(mDescriptor, &open) == 0 && ::stat(name.c_str(), &named) == 0 &&
                          open.st_dev == named.st_dev && open.st_ino == named.st_ino;
     return File(FromNativePath((isNamed ? name : handle).string()));
-}
-
-IPlatformByteStream::~IPlatformByteStream() {
-    if (mDescriptor >= 0) ::close(mDescriptor);
 }
 
 void IPlatformByteStream::ReadBlock(void* outBytes, std::uint64_t inCount) {
@@ -145,32 +146,13 @@ bool IPlatformByteStream::ReadFromMemory(std::int64_t inPosition, void* outBytes
     return ::preadv2(mDescriptor, &target, 1, inPosition, RWF_NOWAIT) == static_cast<ssize_t>(inCount);
 }
 
-std::int64_t IPlatformByteStream::Length() const {
-    return StreamLength(mDescriptor, mFile);
-}
-std::int64_t IPlatformByteStream::CurPos() const {
-    return mPosition;
-}
-void IPlatformByteStream::CurPos(std::int64_t inPosition) {
-    mPosition = CheckPosition(inPosition, mFile);
-}
-void IPlatformByteStream::Close() {
-    CloseStream(mDescriptor, mFile);
-}
-
-OPlatformByteStream::OPlatformByteStream(const File& inFile, std::uint32_t inFlags) : mFile(inFile) {
-    RefuseReadOnly("cannot write", inFile.FullPath());
-    mDescriptor = OpenStream(inFile, O_RDWR, inFlags);
-}
-
-OPlatformByteStream::~OPlatformByteStream() {
-    if (mDescriptor >= 0) ::close(mDescriptor);
-}
+OPlatformByteStream::OPlatformByteStream(const File& inFile, std::uint32_t inFlags)
+    : PlatformByteStream(inFile, O_RDWR, inFlags) {}
 
 void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount) {
     const auto* bytes = static_cast<const char*>(inBytes);
     while (inCount > 0) {
-        const auto count = Disk::Get().Write(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
+        const auto count = ::pwrite(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("cannot write", mFile.FullPath(), errno);
         bytes += count;
@@ -179,21 +161,10 @@ void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount)
     }
 }
 
-std::int64_t OPlatformByteStream::Length() const {
-    return StreamLength(mDescriptor, mFile);
-}
 void OPlatformByteStream::SetLength(std::int64_t inLength) {
-    if (Disk::Get().SetLength(mDescriptor, inLength) != 0) Fail("cannot change the length of", mFile.FullPath(), errno);
+    if (::ftruncate(mDescriptor, inLength) != 0) Fail("cannot change the length of", mFile.FullPath(), errno);
 }
-std::int64_t OPlatformByteStream::CurPos() const {
-    return mPosition;
-}
-void OPlatformByteStream::CurPos(std::int64_t inPosition) {
-    mPosition = CheckPosition(inPosition, mFile);
-}
-void OPlatformByteStream::Close() {
-    CloseStream(mDescriptor, mFile);
-}
+
 void OPlatformByteStream::BringToDisk() {
     if (const int error = SyncDescriptor(mDescriptor)) Fail("cannot write", mFile.FullPath(), error);
 }

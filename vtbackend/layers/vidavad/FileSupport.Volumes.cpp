@@ -1,15 +1,14 @@
 // Volumes, and free names.
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <linux/magic.h>
 #include <sys/statfs.h>
-#include <sys/statvfs.h>
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
-#include <mutex>
 
 namespace vidavad::utility {
 
@@ -17,15 +16,7 @@ using namespace filesupport;
 
 namespace {
 
-struct VolumeQuery {
-    std::mutex lock;
-    std::function<FileUtils::Volume(const UTF16String&)> function;
-};
-
-VolumeQuery& GetVolumeQuery() {
-    static auto* query = new VolumeQuery;
-    return *query;
-}
+struct VolumeQuery : Replaceable<std::function<FileUtils::Volume(const UTF16String&)>> {};
 
 /// The path without links, or that of the nearest folder above it that exists: a file still to be written lies there.
 UTF8String NearestExistingPath(const UTF16String& inPath) {
@@ -48,11 +39,9 @@ UTF16String MountPoint(const UTF8String& inResolvedPath) {
     return Join(path, {});
 }
 
-bool IsRemoteFileSystem(const UTF8String& inPath) {
+bool IsRemoteFileSystem(const struct statfs& inSystem) {
     constexpr std::uint32_t kCifs = 0xFF534D42, kSmb2 = 0xFE534D42, kCeph = 0x00C36400;
-    struct statfs system {};
-    if (::statfs(inPath.c_str(), &system) != 0) return false;
-    switch (static_cast<std::uint32_t>(system.f_type)) {
+    switch (static_cast<std::uint32_t>(inSystem.f_type)) {
         case NFS_SUPER_MAGIC:
         case SMB_SUPER_MAGIC:
         case kCifs:
@@ -66,11 +55,6 @@ bool IsRemoteFileSystem(const UTF8String& inPath) {
         default:
             return false;
     }
-}
-
-bool HasLongFiles(const UTF8String& inPath) {
-    struct statfs system {};
-    return ::statfs(inPath.c_str(), &system) != 0 || system.f_type != MSDOS_SUPER_MAGIC;
 }
 
 }  // namespace
@@ -96,13 +80,8 @@ std::uint64_t FileUtils::GetVolumeSize(const UTF16String& inPath) {
 }
 
 FileUtils::Volume FileUtils::GetVolume(const UTF16String& inPath) {
-    std::function<Volume(const UTF16String&)> query;
-    {
-        auto& current = GetVolumeQuery();
-        std::lock_guard lock(current.lock);
-        query = current.function;
-    }
     constexpr std::uint64_t kHuge = std::uint64_t{1} << 40;
+    const auto query = TheOne<VolumeQuery>().Get();
     Volume volume = query ? query(inPath) : GetRealVolume(inPath);
     if (volume.size == 0) volume.size = volume.free = kHuge;
     return volume;
@@ -110,16 +89,15 @@ FileUtils::Volume FileUtils::GetVolume(const UTF16String& inPath) {
 
 FileUtils::Volume FileUtils::GetRealVolume(const UTF16String& inPath) {
     const auto path = NearestExistingPath(inPath);
-    struct statvfs space {};
-    if (::statvfs(path.c_str(), &space) != 0) Fail("cannot measure the volume of", inPath, errno);
-    return {MountPoint(path), std::uint64_t{space.f_blocks} * space.f_frsize,
-            std::uint64_t{space.f_bavail} * space.f_frsize, IsRemoteFileSystem(path), HasLongFiles(path)};
+    struct statfs system {};
+    if (::statfs(path.c_str(), &system) != 0) Fail("cannot measure the volume of", inPath, errno);
+    const auto unit = static_cast<std::uint64_t>(system.f_frsize);
+    return {MountPoint(path), system.f_blocks * unit, system.f_bavail * unit, IsRemoteFileSystem(system),
+            system.f_type != MSDOS_SUPER_MAGIC};
 }
 
 void FileUtils::SetVolumeQuery(std::function<Volume(const UTF16String&)> inQuery) {
-    auto& current = GetVolumeQuery();
-    std::lock_guard lock(current.lock);
-    current.function = std::move(inQuery);
+    TheOne<VolumeQuery>().Set(std::move(inQuery));
 }
 
 }  // namespace vidavad::utility

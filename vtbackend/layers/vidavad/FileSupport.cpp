@@ -1,6 +1,5 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -13,6 +12,7 @@
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <memory>
 
 namespace vidavad::filesupport {
@@ -21,6 +21,18 @@ namespace {
 
 constexpr char16_t kSeparator = utility::FileUtils::kFilePathSeparator;
 
+/// Takes the name before the file gets it, so that nobody else can meanwhile.
+int RenameToFreeName(const char* inFrom, const char* inTo) {
+    const int taken = OpenDescriptor(inTo, O_WRONLY | O_CREAT | O_EXCL, kPrivateRights);
+    if (taken < 0) return -1;
+    ::close(taken);
+    if (::rename(inFrom, inTo) == 0) return 0;
+    const int error = errno;
+    ::unlink(inTo);
+    errno = error;
+    return -1;
+}
+
 /// Where the extension of a name begins; its length when there is none.
 std::size_t ExtensionStart(const UTF16String& inName) {
     const auto dot = inName.rfind(u'.');
@@ -28,6 +40,14 @@ std::size_t ExtensionStart(const UTF16String& inName) {
 }
 
 }  // namespace
+
+int OpenDescriptor(const char* inPath, int inFlags, mode_t inRights) {
+    const int descriptor = ::open(inPath, inFlags | O_CLOEXEC, inRights);
+    if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+    const int moved = ::fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    ::close(descriptor);
+    return moved;
+}
 
 int QueryStatus(const UTF16String& inPath, struct stat& outStatus) {
     if (inPath.find(u'\0') != UTF16String::npos) return EINVAL;
@@ -58,7 +78,7 @@ void BringToDisk(const UTF16String& inPath, int (*inSync)(int inDescriptor)) {
 }
 
 int SyncDescriptor(int inDescriptor) {
-    const bool isDone = Disk::Get().Sync(inDescriptor) == 0;
+    const bool isDone = ::fsync(inDescriptor) == 0;
     return isDone || errno == EINVAL || errno == ENOTSUP || errno == ENOSYS ? 0 : errno;
 }
 
@@ -83,11 +103,11 @@ void File::Create(bool inEmptyExisting) {
     if (isThere && !inEmptyExisting) return;
     if (isThere) RefuseReadOnly("cannot empty", mPath);
     // A pipe under that name fails, instead of waiting for its reader.
-    const int flags = O_NONBLOCK | (mIsPrivate && !isThere ? O_EXCL : 0);
+    const int flags = O_WRONLY | O_CREAT | O_NONBLOCK | (mIsPrivate && !isThere ? O_EXCL : 0);
     const int descriptor =
-        Disk::Get().Create(SystemPath("cannot create", mPath).c_str(), flags, mIsPrivate ? kPrivateRights : 0666);
+        OpenDescriptor(SystemPath("cannot create", mPath).c_str(), flags, mIsPrivate ? kPrivateRights : 0666);
     if (descriptor < 0) Fail("cannot create", mPath, errno);
-    const int error = isThere && Disk::Get().SetLength(descriptor, 0) != 0 ? errno : 0;
+    const int error = isThere && ::ftruncate(descriptor, 0) != 0 ? errno : 0;
     ::close(descriptor);
     if (error) Fail("cannot empty", mPath, error);
 }
@@ -99,7 +119,7 @@ File MadeWhenMissing(File inFile) {
 
 void File::Delete() {
     RefuseReadOnly("cannot delete", mPath);
-    if (Disk::Get().Remove(SystemPath("cannot delete", mPath).c_str()) != 0) Fail("cannot delete", mPath, errno);
+    if (::unlink(SystemPath("cannot delete", mPath).c_str()) != 0) Fail("cannot delete", mPath, errno);
 }
 
 void File::Rename(const UTF16String& inNewName) {
@@ -108,7 +128,10 @@ void File::Rename(const UTF16String& inNewName) {
     const auto path = Join(ParentPath(mPath), inNewName);
     if (path == mPath) return;
     const auto from = SystemPath("cannot rename", mPath), to = SystemPath("cannot rename to", path);
-    if (Disk::Get().Rename(from.c_str(), to.c_str(), Disk::IfTaken::kFail) != 0) Fail("cannot rename", mPath, errno);
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
+        const bool knowsFlag = errno != EINVAL && errno != ENOSYS;  // not every file system does
+        if (knowsFlag || RenameToFreeName(from.c_str(), to.c_str()) != 0) Fail("cannot rename", mPath, errno);
+    }
     mPath = path;
 }
 
@@ -148,7 +171,7 @@ void File::BringNameToDisk() const {
 bool File::MakeHole(std::int64_t inPosition, std::int64_t inCount) const {
     const int descriptor = OpenDescriptor(SystemPath("cannot open", mPath).c_str(), O_WRONLY | O_NONBLOCK);
     if (descriptor < 0) return false;
-    const bool isDone = Disk::Get().MakeHole(descriptor, inPosition, inCount) == 0;
+    const bool isDone = ::fallocate(descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, inPosition, inCount) == 0;
     ::close(descriptor);
     return isDone;
 }

@@ -105,47 +105,41 @@ enum : std::uint32_t {
     kOpen_Regardless = 4  // reads beside its own exclusive stream
 };
 
-class IPlatformByteStream {  // I for input
+class PlatformByteStream {  // an open file
+public:
+    PlatformByteStream(const PlatformByteStream&) = delete;
+    PlatformByteStream& operator=(const PlatformByteStream&) = delete;
+    std::int64_t Length() const;
+    std::int64_t CurPos() const { return mPosition; }  // its own: moving it costs no call of the system
+    void CurPos(std::int64_t inPosition);              // may lie past the end
+    void Close();                                      // reports what close reports
+
+protected:
+    PlatformByteStream(const File& inFile, int inMode, std::uint32_t inFlags);
+    ~PlatformByteStream();  // closes, never throws
+
+    const File mFile;
+    int mDescriptor;
+    std::int64_t mPosition = 0;
+};
+
+class IPlatformByteStream : public PlatformByteStream {  // I for input
 public:
     explicit IPlatformByteStream(const File&, std::uint32_t inFlags = kOpen_Shared);
-    ~IPlatformByteStream();
-    IPlatformByteStream(const IPlatformByteStream&) = delete;
-    IPlatformByteStream& operator=(const IPlatformByteStream&) = delete;
     void ReadBlock(void* outBytes, std::uint64_t inCount);  // all of them or file_exception
     /// At a position, and only what the system has in memory: it waits for no disk. False unless that is all of them.
     bool ReadFromMemory(std::int64_t inPosition, void* outBytes, std::size_t inCount) const;
     /// The open file as it is called now, for somebody may have renamed or moved it. One without a name can be opened
     /// by this as long as the stream is open.
     File GetFile() const;
-    std::int64_t Length() const;
-    std::int64_t CurPos() const;
-    void CurPos(std::int64_t inPosition);
-    void Close();
-
-private:
-    const File mFile;
-    int mDescriptor = -1;
-    std::int64_t mPosition = 0;
 };
 
-class OPlatformByteStream {  // O for output
+class OPlatformByteStream : public PlatformByteStream {  // O for output
 public:
     explicit OPlatformByteStream(const File&, std::uint32_t inFlags = kOpen_Shared);
-    ~OPlatformByteStream();  // closes, never throws
-    OPlatformByteStream(const OPlatformByteStream&) = delete;
-    OPlatformByteStream& operator=(const OPlatformByteStream&) = delete;
     void WriteBlock(const void* inBytes, std::uint64_t inCount);
-    std::int64_t Length() const;
     void SetLength(std::int64_t inLength);  // cuts the file, or lengthens it with zeros
-    std::int64_t CurPos() const;
-    void CurPos(std::int64_t inPosition);  // may lie past the end
-    void Close();                          // reports what close reports
-    void BringToDisk();                    // returns when all that was written is there
-
-private:
-    const File mFile;
-    int mDescriptor = -1;
-    std::int64_t mPosition = 0;
+    void BringToDisk();                     // returns when all that was written is there
 };
 
 /// Gathers small writes, and hands them on in whole blocks of the file. Doesn't own the stream.
@@ -170,7 +164,8 @@ private:
 };
 
 /// Writes a file beside its target and puts it in place as a whole, so that the target always holds what one save
-/// wrote, however many there are at a time.
+/// wrote, however many there are at a time. Every program knows of it until it goes or its own program dies: then the
+/// next save of the same target deletes what it left.
 class SafeSave {
 public:
     explicit SafeSave(const File& inTarget);
@@ -183,6 +178,7 @@ public:
 
 private:
     const File mTarget, mTemporary;
+    const int mMarkedFolder;
     bool mIsOurs = true;
 };
 

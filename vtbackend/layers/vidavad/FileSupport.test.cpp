@@ -1,11 +1,11 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include "support/ChildProcess.h"
+#include "support/Disk.h"
 #include "support/FullDisk.h"
 #include "support/PoorDrive.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
-#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <fcntl.h>
@@ -289,7 +289,7 @@ TEST(FileSupport, ASafeSaveReplacesItsTargetOnlyWhenCommitted) {
 
 /// After a crash its reader finds it by its name only.
 TEST(FileSupport, AFileThatIsOpenedWhileTheDiskIsAtWorkIsNotReplaced) {
-    struct ReaderMeanwhile : Disk {
+    struct ReaderMeanwhile : test::Disk {
         explicit ReaderMeanwhile(const File& inTarget) : target(inTarget) { Set(this); }
         ~ReaderMeanwhile() override { Set(nullptr); }
         int Sync(int inDescriptor) override {
@@ -368,7 +368,6 @@ TEST(FileSupport, WhatKilledSavesLeftIsDeletedAtTheNextSave) {
         return temporary;
     };
     SafeSave save(target);
-    const SaveMark mark(save);
     const File left = leave(target), leftBehindIt = leave(left), held = leave(target), ofOther = leave(other);
     const IPlatformByteStream holder(held);
     File(save.GetTempFile()).Create();
@@ -379,7 +378,7 @@ TEST(FileSupport, WhatKilledSavesLeftIsDeletedAtTheNextSave) {
 
 /// Not all file systems know files without a name.
 TEST(FileSupport, NothingStaysOfATrialWhateverTheFileSystemAndWhoeverIsKilled) {
-    struct Drive : Disk {
+    struct Drive : test::Disk {
         Drive() { Set(this); }
         ~Drive() override { Set(nullptr); }
         int CreateWithoutName(const char* inFolder) override {

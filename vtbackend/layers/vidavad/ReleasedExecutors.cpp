@@ -5,11 +5,6 @@
 
 namespace vidavad::threads {
 
-ReleasedExecutors& ReleasedExecutors::Instance() {
-    static auto* const instance = new ReleasedExecutors;
-    return *instance;
-}
-
 void ReleasedExecutors::Add(std::shared_ptr<ExecutorRemains> inRemains) {
     const std::lock_guard lock(mLock);
     auto& place = inRemains->mPlace;

@@ -31,12 +31,9 @@ private:
     bool mIsHurried = false;
 };
 
-/// The released executors, and the last thread that ended. Made on first use, never destroyed: executors are released
-/// until the very end of the process.
+/// The released executors of the process, and the last thread that ended.
 class ReleasedExecutors {
 public:
-    static ReleasedExecutors& Instance();
-
     void Add(std::shared_ptr<ExecutorRemains> inRemains);
     void Remove(const ExecutorRemains* inRemains);
     /// Called by a thread on its way out. Each joins the one before it, so that at most one waits to be joined.
@@ -44,8 +41,6 @@ public:
     void WaitForAll();
 
 private:
-    ReleasedExecutors() = default;
-
     std::mutex mLock;
     std::condition_variable mChanged;
     std::list<std::shared_ptr<ExecutorRemains>> mRemains;

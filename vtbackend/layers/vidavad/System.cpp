@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vidavad/System.h"
 
 #include "vtbackend/layers/vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <algorithm>
 #include <atomic>
@@ -68,11 +69,6 @@ struct IdleBlocks {
     std::mutex lock;
     std::multimap<std::size_t, void*> blocks;
     std::size_t bytes = 0;
-
-    static IdleBlocks& Get() {
-        static IdleBlocks& sIdle = *new IdleBlocks;
-        return sIdle;
-    }
 };
 
 constinit std::atomic<MemoryRecycler::AllocateFunction> sAllocateForTest{nullptr};
@@ -83,7 +79,7 @@ void* MemoryRecycler::Allocate(std::size_t inSize, std::size_t& outActual) {
     if (const AllocateFunction allocate = sAllocateForTest) return allocate(inSize, outActual);
 
     const std::size_t size = RoundUpToStep(inSize);
-    IdleBlocks& idle = IdleBlocks::Get();
+    IdleBlocks& idle = TheOne<IdleBlocks>();
     std::unique_lock lock(idle.lock);
     if (const auto node = idle.blocks.extract(size)) {
         idle.bytes -= size;
@@ -99,7 +95,7 @@ void* MemoryRecycler::Allocate(std::size_t inSize, std::size_t& outActual) {
 
 void MemoryRecycler::Recycle(void* inBlock, std::size_t inActual) {
     if (!inBlock) return;
-    IdleBlocks& idle = IdleBlocks::Get();
+    IdleBlocks& idle = TheOne<IdleBlocks>();
     std::unique_lock lock(idle.lock);
     if (RoundUpToStep(inActual) == inActual && idle.bytes + inActual <= kMostIdleBytes) {
         try {
@@ -114,7 +110,7 @@ void MemoryRecycler::Recycle(void* inBlock, std::size_t inActual) {
 }
 
 void MemoryRecycler::PurgeBytes(std::size_t inBytes) {
-    IdleBlocks& idle = IdleBlocks::Get();
+    IdleBlocks& idle = TheOne<IdleBlocks>();
     std::lock_guard lock(idle.lock);
     std::size_t released = 0;
     while (released < inBytes && !idle.blocks.empty()) {

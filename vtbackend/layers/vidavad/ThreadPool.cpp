@@ -1,5 +1,6 @@
 // Executors with threads of their own.
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 #include "vtbackend/layers/vidavad/ReleasedExecutors.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
@@ -53,7 +54,7 @@ public:
     void Release() {
         const std::lock_guard lock(mLock);
         Close();
-        if (!mThreads.empty()) ReleasedExecutors::Instance().Add(shared_from_this());
+        if (!mThreads.empty()) utility::TheOne<ReleasedExecutors>().Add(shared_from_this());
     }
 
     void Hurry() override {
@@ -108,12 +109,12 @@ private:
         }
         std::thread self = std::move(*inSelf);
         lock.unlock();
-        ReleasedExecutors::Instance().Leave(std::move(self));
+        utility::TheOne<ReleasedExecutors>().Leave(std::move(self));
         lock.lock();
         mThreads.erase(inSelf);  // only now: while it is listed, WaitForReleasedExecutors waits
         const bool isLast = mThreads.empty();
         lock.unlock();
-        if (isLast) ReleasedExecutors::Instance().Remove(this);
+        if (isLast) utility::TheOne<ReleasedExecutors>().Remove(this);
     }
 
     /// True when a function is due, false when none will come any more.
@@ -136,22 +137,7 @@ private:
     bool mClosed = false;
 };
 
-/// The reference that callers hold. Its end lets the pool finish by itself.
-class ThreadedExecutor : public AsyncThreadedExecutor {
-public:
-    explicit ThreadedExecutor(std::uint32_t inThreadCount) : mPool(std::make_shared<ThreadPool>(inThreadCount)) {}
-    ~ThreadedExecutor() override { mPool->Release(); }
-
-    void CallAsynchronously(Function inFunction, std::uint32_t inDelay) override { mPool->Post(inFunction, inDelay); }
-    std::uint32_t GetThreadCount() const override { return mPool->GetThreadCount(); }
-    bool IsCallingThread() const override { return Run::IsInside(mPool.get()); }
-    bool IsTerminated() const override { return mPool->IsTerminated(); }
-    void Terminate() override { mPool->Terminate(); }
-    void WaitUntilDrained() override { mPool->WaitUntilDrained(); }
-
-private:
-    const std::shared_ptr<ThreadPool> mPool;
-};
+using ThreadedExecutor = ExecutorOver<AsyncThreadedExecutor, ThreadPool>;
 
 }  // namespace
 

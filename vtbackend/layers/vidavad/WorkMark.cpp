@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vidavad/WorkMark.h"
 
 #include "vtbackend/layers/vidavad/FileNames.h"
+#include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <mutex>
 
@@ -12,14 +13,9 @@ struct Marks {
     std::mutex mutex;
     std::multiset<UTF8String> paths;
 };
-/// Never destroyed: recordings may end while the process does.
-Marks& GetMarks() {
-    static Marks& marks = *new Marks;
-    return marks;
-}
 
 std::multiset<UTF8String>::iterator Add(UTF8String inPath) {
-    Marks& marks = GetMarks();
+    Marks& marks = utility::TheOne<Marks>();
     const std::lock_guard lock(marks.mutex);
     return marks.paths.insert(std::move(inPath));
 }
@@ -29,14 +25,14 @@ std::multiset<UTF8String>::iterator Add(UTF8String inPath) {
 WorkMark::WorkMark(const File& inFile) : mEntry(Add(GetRealPath(inFile))) {}
 
 WorkMark::~WorkMark() {
-    Marks& marks = GetMarks();
+    Marks& marks = utility::TheOne<Marks>();
     const std::lock_guard lock(marks.mutex);
     marks.paths.erase(mEntry);
 }
 
 bool WorkMark::IsOn(const File& inFile) {
     const UTF8String path = GetRealPath(inFile);
-    Marks& marks = GetMarks();
+    Marks& marks = utility::TheOne<Marks>();
     const std::lock_guard lock(marks.mutex);
     return marks.paths.contains(path);
 }

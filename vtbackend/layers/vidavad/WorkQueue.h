@@ -63,4 +63,24 @@ private:
     static thread_local const Run* tInnermost;
 };
 
+/// The reference that callers hold. Its end lets the queue finish by itself.
+template <class Interface, class Queue>
+class ExecutorOver : public Interface {
+public:
+    template <class... Arguments>
+    explicit ExecutorOver(Arguments&&... inArguments)
+        : mQueue(std::make_shared<Queue>(std::forward<Arguments>(inArguments)...)) {}
+    ~ExecutorOver() override { mQueue->Release(); }
+
+    void CallAsynchronously(Function inFunction, std::uint32_t inDelay) override { mQueue->Post(inFunction, inDelay); }
+    std::uint32_t GetThreadCount() const override { return mQueue->GetThreadCount(); }
+    bool IsCallingThread() const override { return Run::IsInside(mQueue.get()); }
+    bool IsTerminated() const override { return mQueue->IsTerminated(); }
+    void Terminate() override { mQueue->Terminate(); }
+    void WaitUntilDrained() override { mQueue->WaitUntilDrained(); }
+
+private:
+    const std::shared_ptr<Queue> mQueue;
+};
+
 }  // namespace vidavad::threads
