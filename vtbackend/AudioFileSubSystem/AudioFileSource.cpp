@@ -41,6 +41,7 @@ SourceFile SourceFile::Of(const vidavad::UTF16String& inName) {
 void SourceFile::Recognize() {
     const FileMark now = FileMark::Of(name);
     if (now.IsEmpty()) return;  // missing, perhaps for a moment: it stays known
+    Drive::FollowLinksTo(name);
     mark = now;
     identity = File(name).GetIdentity();
 }
@@ -108,6 +109,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
         } else {
             writer = new AudioWaveFileWriter(inName, inFormat);
             reader->HoldFile();
+            Drive::FollowLinksTo(inName);
         }
     } catch (const std::exception&) {
         mIsToCome = false;

@@ -1,11 +1,13 @@
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/layers/vidavad/ProcessWide.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -36,11 +38,21 @@ public:
     std::uint64_t FindDevice(const std::string& inPath) {
         const std::lock_guard lock(mLock);
         ReadIfOld();
+        const auto link = mRealFolders.find(std::filesystem::path(inPath).parent_path());
+        const std::string path = link == mRealFolders.end() ? inPath : link->second + '/';
         const Mount* found = nullptr;
         for (const Mount& mount : mMounts)
-            if (mount.Holds(inPath) && (!found || mount.folder.size() >= found->folder.size())) found = &mount;
+            if (mount.Holds(path) && (!found || mount.folder.size() >= found->folder.size())) found = &mount;
         return found ? found->device : 0;
     }
+    void SetRealFolder(const std::string& inFolder, const std::string& inRealFolder) {
+        const std::lock_guard lock(mLock);
+        if (inFolder == inRealFolder)
+            mRealFolders.erase(inFolder);
+        else
+            mRealFolders[inFolder] = inRealFolder;
+    }
+
 private:
     struct Mount {
         std::string folder;  ///< ends with a slash
@@ -79,6 +91,7 @@ private:
     std::mutex mLock;
     std::vector<Mount> mMounts;
     std::chrono::steady_clock::time_point mReadAt;
+    std::map<std::string, std::string> mRealFolders;  // of those that are reached through links
 };
 
 struct Drives {
@@ -152,6 +165,12 @@ Drive::Ptr Drive::Find(std::uint64_t inNumber) {
 
 Drive::Ptr Drive::Of(const UTF16String& inPath) {
     return Find(FindDevice(vidavad::filesupport::ToNativePath(inPath)));
+}
+
+void Drive::FollowLinksTo(const UTF16String& inPath) {
+    using namespace vidavad::filesupport;
+    const UTF16String folder = File(inPath).Parent().FullPath();
+    TheOne<Mounts>().SetRealFolder(ToNativePath(folder), GetRealPath(File(folder)));
 }
 
 Drive::Ptr Drive::OfTempFolder(std::uint32_t inNumber) {

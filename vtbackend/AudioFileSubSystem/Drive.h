@@ -97,6 +97,7 @@ public:
 
     /// By what the system knows of its mounts; never asks the drive.
     static Ptr Of(const vidavad::UTF16String& inPath);
+    static void FollowLinksTo(const vidavad::UTF16String& inPath);  // of a file that was just opened: asks its drive
     static Ptr OfTempFolder(std::uint32_t inNumber);                // 1, 2, 3: counts as a drive of its own
     static void LetGoOfIdle();                                      // the engine ends: their threads end too
     static std::uint64_t FindDevice(const std::string& inPath);     // 0: none is known

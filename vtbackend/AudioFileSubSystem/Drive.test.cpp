@@ -85,6 +85,14 @@ protected:
     test::TestDrive mDrive;
 };
 
+TEST_F(DriveThreads, AFolderThatIsReachedThroughALinkLiesOnItsOwnDrive) {
+    const std::filesystem::path link = mStore.Folder().Path() / "songs";
+    std::filesystem::create_directory_symlink(mDrive.GetFolder(), link);
+    const auto take = Record((link / "take.wav").u16string());
+    EXPECT_EQ(Drive::Of((link / "next.wav").u16string()), Drive::Of(mDrive / "next.wav"));
+    EXPECT_NE(Drive::Of(mStore.Folder() / "next.wav"), Drive::Of(mDrive / "next.wav"));
+}
+
 TEST_F(DriveThreads, ThatSleepHoldUpNobodyWhoUsesAnother) {
     FilePtr take = Record(mDrive / "take.wav"), other = Create();
     take->SetIsHighPriorityWrite(true);
