@@ -235,17 +235,19 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
     const SourceFile file = source->GetFile();
     PropList* files = mSerializer->GetFileListRecoveryData();
     if (!files) return;
+    UTF16String nameBefore;
     if (file.name.empty()) {
         if (!files->RemoveValue(key)) return;
     } else {
         PropList& entry = *files->NewSubList(key);
+        entry.GetValue("FileName", nameBefore);
         entry.Clear();
         entry.SetValue("FileName", file.name);
         entry.SetValue("SourceFlags", source->GetFlags());
         if (!file.opener.empty()) entry.SetValue("Opener", file.opener);
         if (!file.mark.IsEmpty()) entry.SetValue("Mark", file.mark.ToNumbers());
     }
-    mSerializer->WriteFileListRecoverySoon();
+    mSerializer->WriteFileListRecoverySoon(file.name == nameBefore ? kNoSource : inIndex);
 }
 
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {

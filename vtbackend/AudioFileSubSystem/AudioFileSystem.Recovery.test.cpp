@@ -4,6 +4,7 @@
 #include "support/Disk.h"
 #include "support/NoMemory.h"
 #include "support/OrdinaryUser.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/FileMark.h"
@@ -233,6 +234,33 @@ TEST_F(Recovery, ANewFileDoesNotTakeTheNameBeforeItIsKnownThatADocumentHasLetGoO
                           copy_options::recursive | copy_options::overwrite_existing);
     ASSERT_TRUE(mStore.Recover());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 5));
+}
+
+/// What documents read then is in temporary storage, of which the recovery files know from the beginning.
+TEST_F(Recovery, AFileMayBeSavedOverWhileThereIsNoRoomForAListOfTheFilesOpenedSince) {
+    using std::filesystem::copy_options;
+    PropList list;
+    const test::TempFolder kept;
+    {
+        const auto document = MakeFile(true, 3);
+        document->EndWrite(true);
+        document->SerializeOut(list);
+        ASSERT_TRUE(AudioFileSystem::BringStoredFilesToDisk());
+        test::TestDrive disk(mStore.RecoveryDir());
+        disk.SetFull(true);
+        std::filesystem::copy(GetWavePath(), mStore.Folder().Path() / "other.wav");
+        const auto other = AudioFileSystem::AudioFileOpenWave(mStore.Folder() / "other.wav", {}, true);
+        ASSERT_TRUE(other && AudioFileSystem::FlushByFilename(GetWavePath()));
+        EXPECT_FALSE(AudioFileSystem::FlushSystemForRecover(nullptr, true));
+        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
+        disk.SetFull(false);
+        std::filesystem::remove(GetWavePath());
+        mStore.Crash(mClock);
+    }
+    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
+                          copy_options::recursive | copy_options::overwrite_existing);
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
 /// On a disk that is away, for example, when the application lets go of the file for a moment.

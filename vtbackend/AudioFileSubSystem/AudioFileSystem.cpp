@@ -548,9 +548,7 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
     bool areMoved = FlushRestoredAudioImpl(inName);
     for (const FilePtr& file : FindOpenFiles(reads))
         if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
-    // The caller replaces the file now. While the disk is full people must be able to save all the same: then the next
-    // run finds another file in its place, and doesn't take it for this one.
-    mSerializer->FlushBlockList();
+    mSerializer->FlushBlockList();  // the caller replaces the file now, also while the disk is full
     return areMoved;
 }
 

@@ -122,6 +122,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
         mFileList.writer = std::make_unique<RecoveryFileWriter>(GetFile(mFolder, kFileList), u"FileSystemFileList");
         mSettings.writer = std::make_unique<RecoveryFileWriter>(GetFile(mFolder, kSettings), u"FileSystemSettings");
         mFileList.isOwed = mSettings.isOwed = false;
+        mFileList.newSources.clear();
     }
     const std::lock_guard changes(mChangeMutex);
     mChanges = {};
@@ -286,14 +287,19 @@ bool FileSystemSerializer::FlushBlockList() {
 
 /// The changes were taken first: what follows then covers all audio and every source that they tell of.
 bool FileSystemSerializer::WriteOwedChanges() {
-    const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
-    if (!WriteOwedLists()) return false;
+    UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
+    const bool areListsWritten = WriteOwedLists();
+    if (!areListsWritten) {
+        const auto lists = LockLists();
+        unwritten.sources.insert(mFileList.newSources.begin(), mFileList.newSources.end());
+    }
     WriteChanges(unwritten);
     mOwed.KeepOnly(unwritten);
+    const bool isAllThere = areListsWritten && unwritten.IsEmpty();
     const std::lock_guard lock(mChangeMutex);
     mWrittenChanges = mOwed.count;
-    if (unwritten.IsEmpty()) mChangesWithAudio = mOwed.count;
-    return unwritten.IsEmpty();
+    if (isAllThere) mChangesWithAudio = mOwed.count;
+    return isAllThere;
 }
 
 void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
@@ -384,7 +390,11 @@ vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
     return mSettings.writer ? mSettings.writer->GetRecoveryPropList(true) : nullptr;
 }
 
-void FileSystemSerializer::WriteFileListRecoverySoon() {
+void FileSystemSerializer::WriteFileListRecoverySoon(SourceIndex inNewSource) {
+    if (inNewSource != kNoSource) {
+        const auto lists = LockLists();
+        mFileList.newSources.insert(inNewSource);
+    }
     mFileList.isOwed = true;
     const std::lock_guard lock(mChangeMutex);
     ScheduleFlush();
@@ -397,9 +407,12 @@ bool FileSystemSerializer::WriteList(List& ioList) {
     std::unique_lock lists = LockLists();
     if (!ioList.writer) return false;
     RecoveryFileWriter copy = *ioList.writer;
+    std::set<SourceIndex> newSources = std::exchange(ioList.newSources, {});
     ioList.isOwed = false;
     lists.unlock();
     if (copy.WriteRecoveryDataToFile()) return true;
+    lists.lock();
+    ioList.newSources.merge(newSources);
     ioList.isOwed = true;
     const std::lock_guard lock(mChangeMutex);
     ScheduleFlush();

@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -37,8 +38,9 @@ class RecoveryFileWriter;
 ///
 /// Changes are collected and written about a second later, on a thread of their own. What could not be written stays
 /// owed. Whatever a power failure interrupts, the files are as they were after one of these flushes: first the audio
-/// goes to the disk, then the list of the files that it lies in, then the table that tells of it. Any thread may call
-/// it.
+/// goes to the disk, then the list of the files that it lies in, then the table that tells of it. While the disk is
+/// full the table still changes, in its place, but tells nothing of files that the list doesn't name yet. Any thread
+/// may call it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -80,7 +82,8 @@ public:
     std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mListMutex); }
     vidavad::proplist::PropList* GetFileListRecoveryData();  // null without files
     vidavad::proplist::PropList* GetSettingsRecoveryData();  // emptied; null without files
-    void WriteFileListRecoverySoon();                        // many changes share one save
+    /// Many changes share one save. A source that the list names only now, or otherwise, is known once that is done.
+    void WriteFileListRecoverySoon(SourceIndex inNewSource = kNoSource);
     bool WriteFileListRecovery() { return WriteList(mFileList); }
     bool WriteSettingsRecovery() { return WriteList(mSettings); }
 
@@ -121,6 +124,7 @@ private:
         std::unique_ptr<RecoveryFileReader> reader;  // of what a crashed run left; guarded by mWriteMutex
         std::unique_ptr<RecoveryFileWriter> writer;  // null: nothing is written
         std::atomic<bool> isOwed{false};             // it has changed since it was written
+        std::set<SourceIndex> newSources;            // since then
     };
     bool WriteList(List& ioList);
     bool WriteOwedLists();
