@@ -34,13 +34,13 @@ void CacheBlock::SetDirty(bool inIsDirty) {
     mUnwrittenChange = change;
 }
 
-/// Whoever has stopped waiting: the block stays in use until the drive lets go of it.
 bool CacheBlock::LoadBlockFromMemory() {
     const bool isLoaded = mSource->ReadBlockFromMemory(GetBlockNumber(), mData.get());
     if (isLoaded) EndFilling(Content::kThere);
     return isLoaded;
 }
 
+/// Whoever has stopped waiting: the block stays in use until the drive lets go of it.
 bool CacheBlock::LoadBlockFromDisk() {
     return mSource->GetDrive()->Ask(Drive::kReading, false, [use = Use(this)] { return use->Load(); });
 }
