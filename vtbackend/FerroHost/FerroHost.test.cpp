@@ -238,6 +238,12 @@ TEST_F(FerroHostTest, AModuleThatCouldNotBeReadAtTheStartIsFoundLater) {
     EXPECT_THAT(ListTitles(), ElementsAre(u"B", u"ImporterHost"));
 }
 
+TEST_F(FerroHostTest, WhoHearsWhatIsLoadedMayAskWhatThereIs) {
+    const test::FerroScript& script = folder.AddScripted("A");
+    host.Initialize(nullptr, [&](const UTF16String&) { ListTitles(); }, {});
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1));
+}
+
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {
     test::FerroScript& script = folder.AddScripted("A");
     const std::vector<FerroInfo> cache{Remember(script, "A")};

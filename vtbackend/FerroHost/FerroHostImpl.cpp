@@ -64,17 +64,18 @@ bool FerroHost::Impl::FindPlugIns(const std::vector<FerroInfo>& inCachedInfo,
     bool hasLoaded = false;
     for (const filesupport::File& file : ListModules()) {
         const UTF16String title = file.GetTitle();
-        mModuleFiles[title] = file.FullPath();
         const auto cached = std::find_if(inCachedInfo.begin(), inCachedInfo.end(), [&](const FerroInfo& i) {
             return i.fileTitle == title && i.modificationTime == FerroPlugin::GetModificationTime(file.FullPath());
         });
-        if (cached != inCachedInfo.end()) {
-            if (skipTrace.Enabled()) skipTrace.Write("Skipping FERRO plug-in: " + utility::UTF16to8(title));
-            PutInfo(*cached);
+        const bool isCached = cached != inCachedInfo.end();
+        if (!isCached && inProgress) inProgress(title);
+        mModuleFiles[title] = file.FullPath();  // not before: who hears of it may ask what there is
+        if (!isCached) {
+            hasLoaded |= LoadModule(title, file.FullPath()) != nullptr;
             continue;
         }
-        if (inProgress) inProgress(title);
-        if (LoadModule(title, file.FullPath())) hasLoaded = true;
+        if (skipTrace.Enabled()) skipTrace.Write("Skipping FERRO plug-in: " + utility::UTF16to8(title));
+        PutInfo(*cached);
     }
 
     const FerroInfo importerHost = DescribeImporterHost();
@@ -154,11 +155,12 @@ FerroHost::Impl::PlugIn FerroHost::Impl::FindOrLoad(const Guid& inID) {
 }
 
 void FerroHost::Impl::LoadLateModules() {
-    const std::map<UTF16String, UTF16String> modules = mModuleFiles;  // one that fails is taken out
-    for (const auto& [title, path] : modules) {
-        const bool isKnown = std::ranges::find(mInfo, title, &FerroInfo::fileTitle) != mInfo.end();
-        if (!isKnown && CanBeRead(path) && LoadModule(title, path)) mPluginLoaded(Guid());
-    }
+    std::map<UTF16String, UTF16String> late;
+    for (const auto& module : mModuleFiles)
+        if (std::ranges::find(mInfo, module.first, &FerroInfo::fileTitle) == mInfo.end()) late.insert(module);
+    bool hasLoaded = false;
+    for (const auto& [title, path] : late) hasLoaded |= CanBeRead(path) && LoadModule(title, path);
+    if (hasLoaded) mPluginLoaded(Guid());
 }
 
 void FerroHost::Impl::GetPlugInInfo(std::vector<FerroInfo>& outInfo) {
