@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <iterator>
+#include <sstream>
 
 namespace xmp {
 
@@ -17,8 +18,9 @@ constexpr std::size_t kLargestTag = (1 << 28) - 1;
 constexpr std::size_t kMostFrames = 100'000;  // each takes some memory, however small it is
 constexpr std::uint8_t kTag_Unsynchronised = 0x80, kTag_ExtendedHeader = 0x40, kTag_Footer = 0x10;
 constexpr std::uint8_t kOldTag_Packed = 0x40;
-constexpr std::uint8_t kFrame4_Packed = 0x0C, kFrame4_Unsynchronised = 0x02, kFrame4_Length = 0x01,
-                       kFrame3_Packed = 0xC0;
+// Of those in a group a byte of the group's stands in front of the content. Hardly anybody makes them.
+constexpr std::uint8_t kFrame4_PackedOrGrouped = 0x4C, kFrame4_Unsynchronised = 0x02, kFrame4_Length = 0x01,
+                       kFrame3_PackedOrGrouped = 0xE0;
 const std::string kPacketOwner("XMP\0", 4);
 
 constexpr TextName kTextFrames[] = {
@@ -42,86 +44,26 @@ constexpr struct {
                   {"WAF", "WOAF"}, {"WAR", "WOAR"}, {"WAS", "WOAS"}, {"WCM", "WCOM"}, {"WCP", "WCOP"}, {"WPB", "WPUB"},
                   {"WXX", "WXXX"}};
 
-constexpr const char* kGenres[] = {"Blues",
-                                   "Classic Rock",
-                                   "Country",
-                                   "Dance",
-                                   "Disco",
-                                   "Funk",
-                                   "Grunge",
-                                   "Hip-Hop",
-                                   "Jazz",
-                                   "Metal",
-                                   "New Age",
-                                   "Oldies",
-                                   "Other",
-                                   "Pop",
-                                   "R&B",
-                                   "Rap",
-                                   "Reggae",
-                                   "Rock",
-                                   "Techno",
-                                   "Industrial",
-                                   "Alternative",
-                                   "Ska",
-                                   "Death Metal",
-                                   "Pranks",
-                                   "Soundtrack",
-                                   "Euro-Techno",
-                                   "Ambient",
-                                   "Trip-Hop",
-                                   "Vocal",
-                                   "Jazz+Funk",
-                                   "Fusion",
-                                   "Trance",
-                                   "Classical",
-                                   "Instrumental",
-                                   "Acid",
-                                   "House",
-                                   "Game",
-                                   "Sound Clip",
-                                   "Gospel",
-                                   "Noise",
-                                   "Alternative Rock",
-                                   "Bass",
-                                   "Soul",
-                                   "Punk",
-                                   "Space",
-                                   "Meditative",
-                                   "Instrumental Pop",
-                                   "Instrumental Rock",
-                                   "Ethnic",
-                                   "Gothic",
-                                   "Darkwave",
-                                   "Techno-Industrial",
-                                   "Electronic",
-                                   "Pop-Folk",
-                                   "Eurodance",
-                                   "Dream",
-                                   "Southern Rock",
-                                   "Comedy",
-                                   "Cult",
-                                   "Gangsta",
-                                   "Top 40",
-                                   "Christian Rap",
-                                   "Pop/Funk",
-                                   "Jungle",
-                                   "Native American",
-                                   "Cabaret",
-                                   "New Wave",
-                                   "Psychedelic",
-                                   "Rave",
-                                   "Showtunes",
-                                   "Trailer",
-                                   "Lo-Fi",
-                                   "Tribal",
-                                   "Acid Punk",
-                                   "Acid Jazz",
-                                   "Polka",
-                                   "Retro",
-                                   "Musical",
-                                   "Rock & Roll",
-                                   "Hard Rock"};
+/// By number. The first eighty are those of the standard, the others those that programs agree on.
+constexpr const char* kGenres =
+    "Blues,Classic Rock,Country,Dance,Disco,Funk,Grunge,Hip-Hop,Jazz,Metal,New Age,Oldies,Other,Pop,R&B,Rap,Reggae,"
+    "Rock,Techno,Industrial,Alternative,Ska,Death Metal,Pranks,Soundtrack,Euro-Techno,Ambient,Trip-Hop,Vocal,"
+    "Jazz+Funk,Fusion,Trance,Classical,Instrumental,Acid,House,Game,Sound Clip,Gospel,Noise,Alternative Rock,Bass,"
+    "Soul,Punk,Space,Meditative,Instrumental Pop,Instrumental Rock,Ethnic,Gothic,Darkwave,Techno-Industrial,"
+    "Electronic,Pop-Folk,Eurodance,Dream,Southern Rock,Comedy,Cult,Gangsta,Top 40,Christian Rap,Pop/Funk,Jungle,"
+    "Native American,Cabaret,New Wave,Psychedelic,Rave,Showtunes,Trailer,Lo-Fi,Tribal,Acid Punk,Acid Jazz,Polka,"
+    "Retro,Musical,Rock & Roll,Hard Rock,Folk,Folk-Rock,National Folk,Swing,Fast Fusion,Bebop,Latin,Revival,Celtic,"
+    "Bluegrass,Avantgarde,Gothic Rock,Progressive Rock,Psychedelic Rock,Symphonic Rock,Slow Rock,Big Band,Chorus,"
+    "Easy Listening,Acoustic,Humour,Speech,Chanson,Opera,Chamber Music,Sonata,Symphony,Booty Bass,Primus,Porn Groove,"
+    "Satire,Slow Jam,Club,Tango,Samba,Folklore,Ballad,Power Ballad,Rhythmic Soul,Freestyle,Duet,Punk Rock,Drum Solo,"
+    "A Cappella,Euro-House,Dance Hall";
+
+std::vector<std::string> Split(const std::string& inText, char inSeparator) {
+    std::vector<std::string> parts;
+    std::istringstream text(inText);
+    for (std::string part; std::getline(text, part, inSeparator);) parts.push_back(part);
+    return parts;
+}
 
 std::size_t ReadSize(const char* inBytes, int inBits, int inCount = 4) {
     std::size_t size = 0;
@@ -163,12 +105,13 @@ bool IsID(const char* inBytes, std::size_t inCount) {
 std::string ReadText(const std::string& inBytes, std::uint8_t inEncoding) {
     if (inEncoding == 3) return inBytes;
     if (inEncoding == 0) return vidavad::utility::ReadLegacyText(inBytes);
-    const bool isLittle = inBytes.compare(0, 2, "\xFF\xFE") == 0,
-               isMarked = isLittle || inBytes.compare(0, 2, "\xFE\xFF") == 0;
+    constexpr char16_t kByteOrderMark = 0xFEFF;  // in front of each text, where there are several
+    const bool isLittle = inBytes.starts_with("\xFF\xFE");
     std::u16string text;
-    for (std::size_t i = isMarked ? 2 : 0; i + 1 < inBytes.size(); i += 2) {
+    for (std::size_t i = 0; i + 1 < inBytes.size(); i += 2) {
         const auto first = static_cast<unsigned char>(inBytes[i]), second = static_cast<unsigned char>(inBytes[i + 1]);
-        text += static_cast<char16_t>(isLittle ? second << 8 | first : first << 8 | second);
+        const auto unit = static_cast<char16_t>(isLittle ? second << 8 | first : first << 8 | second);
+        if (unit != kByteOrderMark) text += unit;
     }
     return vidavad::utility::UTF16to8(text);
 }
@@ -230,7 +173,8 @@ std::string ReadGenre(const std::string& inText) {
     if (error != std::errc() || (isInBrackets && (rest == end || *rest != ')'))) return inText;
     const std::string refinement(rest + isInBrackets, end);  // it says the same in words
     if (!refinement.empty()) return isInBrackets && refinement[0] != '(' ? refinement : inText;
-    return number < std::size(kGenres) ? kGenres[number] : inText;
+    static const std::vector<std::string> kNames = Split(kGenres, ',');
+    return number < kNames.size() ? kNames[number] : inText;
 }
 
 bool Id3Tag::IsTag(const std::string& inHeader) {
@@ -323,11 +267,11 @@ std::string Id3Tag::Write(std::size_t inSize) const {
     return "ID3" + std::string{static_cast<char>(mVersion), 0, 0} + WriteSize(tag.size(), 7) + tag;
 }
 
-/// Empty when the frame is compressed or encrypted.
+/// Empty when the frame is compressed or encrypted, or in a group.
 std::string Id3Tag::GetContent(const Frame& inFrame) const {
     const auto flags = static_cast<std::uint8_t>(inFrame.flags[1]);
-    if (mVersion == 3) return flags & kFrame3_Packed ? std::string() : inFrame.content;
-    if (flags & kFrame4_Packed) return {};
+    if (mVersion == 3) return flags & kFrame3_PackedOrGrouped ? std::string() : inFrame.content;
+    if (flags & kFrame4_PackedOrGrouped) return {};
     const std::string content = flags & kFrame4_Length
                                     ? inFrame.content.substr(std::min<std::size_t>(4, inFrame.content.size()))
                                     : inFrame.content;
@@ -356,10 +300,10 @@ void Id3Tag::SetPacket(const std::string& inPacket) {
 std::string Id3Tag::GetText(const Frame& inFrame) const {
     const std::string content = GetContent(inFrame);
     if (content.empty()) return {};
-    std::string text = ReadText(content.substr(1), static_cast<std::uint8_t>(content[0]));
-    text.erase(text.find_last_not_of('\0') + 1);
-    for (std::size_t end = 0; (end = text.find('\0', end)) != text.npos;) text.replace(end, 1, "; ");  // one of many
-    return inFrame.id == "TCON" ? ReadGenre(text) : text;
+    std::string texts;
+    for (const std::string& text : Split(ReadText(content.substr(1), static_cast<std::uint8_t>(content[0])), '\0'))
+        if (!text.empty()) texts += (texts.empty() ? "" : "; ") + (inFrame.id == "TCON" ? ReadGenre(text) : text);
+    return texts;
 }
 
 Texts Id3Tag::GetTexts() const {

@@ -378,6 +378,51 @@ TEST(TXMPFiles, TitlesOfOtherProgramsAreReadAndRenewedAndRemoved) {
     }
 }
 
+TEST(TXMPFiles, TextsInMP3TagsAreReadAsTheirProgramsMeantThem) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.mp3";
+    const struct {
+        int version;
+        const char* id;
+        Bytes flags, content;
+        const char *property, *text;
+    } cases[] = {
+        // Two texts, each with its mark
+        {4, "TPE1", {0, 0}, {1, 0xFF, 0xFE, 'A', 0, 0, 0, 0xFF, 0xFE, 'B', 0, 0, 0}, "artist", "A; B"},
+        {4, "TPE1", {0, 0}, {1, 0xFE, 0xFF, 0, 'A', 0, 0, 0xFE, 0xFF, 0, 'B'}, "artist", "A; B"},
+        {4, "TCON", {0, 0}, Bytes{0} + ToBytes("17") + Bytes{0} + ToBytes("Surf"), "genre", "Rock; Surf"},
+        {3, "TCON", {0, 0}, ToBytes("\x03(103)"), "genre", "Opera"},
+        // A byte in front says which group it belongs to
+        {3,
+         "TPE1",
+         {0, 0x20},
+         ToBytes("\x03\x03"
+                 "Ann"),
+         "artist",
+         ""},
+        {4,
+         "TPE1",
+         {0, 0x40},
+         ToBytes("\x03\x03"
+                 "Ann"),
+         "artist",
+         ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.id + std::string(" ") + c.text);
+        const Bytes frame = ToBytes(c.id) + Bytes{0, 0, 0, std::uint8_t(c.content.size())} + c.flags + c.content;
+        test::WriteFile(path, MakeTag(c.version, frame) + kSound);
+        TXMPFiles file;
+        ASSERT_TRUE(file.OpenFile(GetPath(path), TXMPFiles::kFormat_Unknown, TXMPFiles::kOpen_Read));
+        TXMPMeta meta;
+        std::int32_t length = 0;
+        file.GetXMP(meta, length);
+        std::string text;
+        meta.GetProperty(xmp::ns::kDynamicMedia, c.property, &text);
+        EXPECT_EQ(text, c.text);
+    }
+}
+
 TEST(TXMPFiles, OfSeveralPacketsNoneKeepsTheOldTitle) {
     const test::TempFolder folder;
     const std::u16string path = folder / "a.wav";
