@@ -4,7 +4,9 @@
 #include "vtbackend/metadata/CreatorNamespace.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
+#include <algorithm>
 #include <ctime>
+#include <functional>
 #include <stdexcept>
 
 namespace vtb {
@@ -14,8 +16,6 @@ namespace {
 using vidavad::UTF16String;
 using vidavad::utility::UTF16to8;
 using vidavad::utility::UTF8to16;
-
-enum Schema { kDublinCore = 0, kBasic = 1, kDynamicMedia = 6, kBroadcastWave = 17, kIXML = 26 };
 
 bool GetIdentity(const TXMPMeta& inMeta, const char* inProperty, XmpMetadata::ByteString& outID) {
     std::string id;
@@ -37,78 +37,17 @@ TXMPAlbumArt MakeRecord(const AlbumArt& inAlbumArt) {
     return record;
 }
 
-/// Of items of one array the last goes first, or the others would move away under their paths.
-std::vector<lummetadata::Path> SortForDeletion(std::vector<lummetadata::Path> inPaths) {
-    const auto getArray = [](const lummetadata::Path& inPath) {
-        std::string text;
-        for (std::size_t i = 0; i + 1 < inPath.steps.size(); ++i)
-            text += inPath.steps[i].nameSpace + " " + inPath.steps[i].name + " " +
-                    std::to_string(inPath.steps[i].index) + "/";
-        return text;
-    };
-    // Each item changes places with those of its array only.
-    for (std::size_t i = 0; i < inPaths.size(); ++i) {
-        for (std::size_t k = i + 1; k < inPaths.size(); ++k) {
-            const bool areItems = !inPaths[i].steps.empty() && !inPaths[k].steps.empty() &&
-                                  inPaths[i].steps.back().index &&
-                                  inPaths[k].steps.back().index > inPaths[i].steps.back().index;
-            if (areItems && getArray(inPaths[i]) == getArray(inPaths[k])) std::swap(inPaths[i], inPaths[k]);
-        }
-    }
-    return inPaths;
-}
-
 }  // namespace
 
-bool XmpMetadata::GetText(int inSchema, const char* inProperty, UTF16String& outText) const {
+bool XmpMetadata::GetText(Schema inSchema, const char* inProperty, UTF16String& outText) const {
     std::string text;
     lummetadata::GetValue(GetXMPMetaRef(), CreatePathFromPropertyName(inSchema, inProperty), text);
     outText = UTF8to16(text);
     return !outText.empty();
 }
 
-void XmpMetadata::SetText(int inSchema, const char* inProperty, const UTF16String& inText) {
+void XmpMetadata::SetText(Schema inSchema, const char* inProperty, const UTF16String& inText) {
     lummetadata::SetValue(GetXMPMetaRef(), CreatePathFromPropertyName(inSchema, inProperty), UTF16to8(inText));
-}
-
-bool XmpMetadata::GetAudioTitle(UTF16String& outText) const {
-    return GetText(kDublinCore, "title", outText);
-}
-
-void XmpMetadata::SetAudioTitle(const UTF16String& inText) {
-    SetText(kDublinCore, "title", inText);
-}
-
-bool XmpMetadata::GetArtist(UTF16String& outText) const {
-    return GetText(kDynamicMedia, "artist", outText);
-}
-
-void XmpMetadata::SetArtist(const UTF16String& inText) {
-    SetText(kDynamicMedia, "artist", inText);
-}
-
-bool XmpMetadata::GetAlbum(UTF16String& outText) const {
-    return GetText(kDynamicMedia, "album", outText);
-}
-
-void XmpMetadata::SetAlbum(const UTF16String& inText) {
-    SetText(kDynamicMedia, "album", inText);
-}
-
-bool XmpMetadata::GetGenre(UTF16String& outText) const {
-    return GetText(kDynamicMedia, "genre", outText);
-}
-
-void XmpMetadata::SetGenre(const UTF16String& inText) {
-    SetText(kDynamicMedia, "genre", inText);
-}
-
-bool XmpMetadata::GetCreationDate(UTF16String& outText) const {
-    return GetText(kBasic, "CreateDate", outText);
-}
-
-void XmpMetadata::SetCreationDate(const UTF16String& inText) {
-    SetText(kBasic, "CreateDate", inText);
 }
 
 bool XmpMetadata::GetTrackNumber(std::uint32_t& outNumber) const {
@@ -209,7 +148,10 @@ bool XmpMetadata::SetItems(const std::vector<lummetadata::Path>& inPaths,
 
 bool XmpMetadata::DeleteItems(const std::vector<lummetadata::Path>& inPaths) {
     if (inPaths.empty()) return false;
-    for (const lummetadata::Path& path : SortForDeletion(inPaths)) lummetadata::DeleteValue(GetXMPMetaRef(), path);
+    std::vector<lummetadata::Path> paths = inPaths;
+    // Of the items of one array the last goes first, or the others would move away under their paths.
+    std::ranges::stable_sort(paths, std::greater(), &lummetadata::Path::steps);
+    for (const lummetadata::Path& path : paths) lummetadata::DeleteValue(GetXMPMetaRef(), path);
     mImpl->hasMetadataChanged = true;
     mImpl->SendMetadataChanged();
     return true;

@@ -89,16 +89,16 @@ public:
     bool SupportsAlbumArt(const vidavad::UTF16String& inPath) const;
 
     // Texts and numbers. Missing and empty ones give false and an empty value; setters tell nobody.
-    bool GetAudioTitle(vidavad::UTF16String& outText) const;
-    void SetAudioTitle(const vidavad::UTF16String& inText);
-    bool GetArtist(vidavad::UTF16String& outText) const;
-    void SetArtist(const vidavad::UTF16String& inText);
-    bool GetAlbum(vidavad::UTF16String& outText) const;
-    void SetAlbum(const vidavad::UTF16String& inText);
-    bool GetGenre(vidavad::UTF16String& outText) const;
-    void SetGenre(const vidavad::UTF16String& inText);
-    bool GetCreationDate(vidavad::UTF16String& outText) const;
-    void SetCreationDate(const vidavad::UTF16String& inText);
+    bool GetAudioTitle(vidavad::UTF16String& outText) const { return GetText(kDublinCore, "title", outText); }
+    void SetAudioTitle(const vidavad::UTF16String& inText) { SetText(kDublinCore, "title", inText); }
+    bool GetArtist(vidavad::UTF16String& outText) const { return GetText(kDynamicMedia, "artist", outText); }
+    void SetArtist(const vidavad::UTF16String& inText) { SetText(kDynamicMedia, "artist", inText); }
+    bool GetAlbum(vidavad::UTF16String& outText) const { return GetText(kDynamicMedia, "album", outText); }
+    void SetAlbum(const vidavad::UTF16String& inText) { SetText(kDynamicMedia, "album", inText); }
+    bool GetGenre(vidavad::UTF16String& outText) const { return GetText(kDynamicMedia, "genre", outText); }
+    void SetGenre(const vidavad::UTF16String& inText) { SetText(kDynamicMedia, "genre", inText); }
+    bool GetCreationDate(vidavad::UTF16String& outText) const { return GetText(kBasic, "CreateDate", outText); }
+    void SetCreationDate(const vidavad::UTF16String& inText) { SetText(kBasic, "CreateDate", inText); }
     bool GetTrackNumber(std::uint32_t& outNumber) const;
     void SetTrackNumber(std::uint32_t inNumber);
     bool GetPartOfCompilation(bool& outIsPart) const;
@@ -139,9 +139,10 @@ public:
 
 private:
     struct Impl;
+    enum Schema { kDublinCore = 0, kBasic = 1, kDynamicMedia = 6, kBroadcastWave = 17, kIXML = 26 };
 
-    bool GetText(int inSchema, const char* inProperty, vidavad::UTF16String& outText) const;
-    void SetText(int inSchema, const char* inProperty, const vidavad::UTF16String& inText);
+    bool GetText(Schema inSchema, const char* inProperty, vidavad::UTF16String& outText) const;
+    void SetText(Schema inSchema, const char* inProperty, const vidavad::UTF16String& inText);
 
     std::shared_ptr<Impl> mImpl;
 };

@@ -3,6 +3,7 @@
 
 #include "vtbackend/layers/xmp/TXMPMeta.h"
 
+#include <compare>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -32,6 +33,7 @@ public:
     struct Step {
         std::string nameSpace, name;
         int index = 0;  // from 1 for an item
+        auto operator<=>(const Step&) const = default;
     };
     std::vector<Step> steps;
     Kind kind = Kind::kText;
