@@ -4,8 +4,6 @@
 #include "vtbackend/layers/lumscripting/ScriptThreads.h"
 
 #include <algorithm>
-#include <atomic>
-#include <vector>
 
 namespace lumscripting {
 
@@ -48,96 +46,19 @@ ScriptMemory& ScriptMemory::operator=(ScriptMemory&& ioOther) noexcept {
     return *this;
 }
 
-struct ScriptObject::State {
-    vidavad::UTF8String classname;
-    DefinitionPtr definition;
-    std::vector<DefinitionPtr> components;
-    std::vector<vidavad::UTF8String> componentGroups;
-    void* adapter = nullptr;
-    bool isFactoryObject = false, isEventTarget = false, isOwner = false;
-    std::atomic<bool> isValid = true;  // a host may invalidate what it is about to hand to its first engine
-};
-
-ScriptObject::ScriptObject(const char* inClassname) : mState(std::make_unique<State>()) {
-    mState->classname = inClassname;
-}
-
+ScriptObject::ScriptObject(const char* inClassname) : mClassname(inClassname) {}
 ScriptObject::~ScriptObject() = default;
 
 void ScriptObject::SetDefinition(const DefinitionPtr& inDefinition) {
-    mState->definition = inDefinition;
+    mDefinition = inDefinition;
 }
 
 DefinitionPtr ScriptObject::GetDefinition() const {
-    return mState->definition;
+    return mDefinition;
 }
 
 void ScriptObject::AddComponent(const DefinitionPtr& inDefinition) {
-    mState->components.push_back(inDefinition);
-}
-
-void ScriptObject::AddComponentGroup(const vidavad::UTF8String& inName) {
-    mState->componentGroups.push_back(inName);
-}
-
-void ScriptObject::SetFactoryObject() {
-    mState->isFactoryObject = true;
-}
-
-bool ScriptObject::IsFactoryObject() const {
-    return mState->isFactoryObject;
-}
-
-void ScriptObject::SetEventTarget() {
-    mState->isEventTarget = true;
-}
-
-bool ScriptObject::IsEventTarget() const {
-    return mState->isEventTarget;
-}
-
-void ScriptObject::SetObjectOwner(bool inIsOwner) {
-    mState->isOwner = inIsOwner;
-}
-
-bool ScriptObject::IsObjectOwner() const {
-    return mState->isOwner;
-}
-
-void ScriptObject::SetAdapter(void* inAdapter) {
-    mState->adapter = inAdapter;
-}
-
-void* ScriptObject::GetAdapter() const {
-    return mState->adapter;
-}
-
-void ScriptObject::ClearAdapter() {
-    mState->adapter = nullptr;
-}
-
-bool ScriptObject::HasAdapter() const {
-    return mState->adapter != nullptr;
-}
-
-void ScriptObject::Invalidate() {
-    mState->isValid = false;
-}
-
-bool ScriptObject::IsEqual(const boost::intrusive_ptr<ScriptObject>& inOther) const {
-    return inOther.get() == this;
-}
-
-void ScriptObject::DoCreatePendingAdapter() {}
-
-void ScriptObject::InitializePendingAdapter() {}
-
-const vidavad::UTF8String& ScriptObject::GetScriptClassname() const {
-    return mState->classname;
-}
-
-bool ScriptObject::IsValid() const {
-    return mState->isValid;
+    mComponents.push_back(inDefinition);
 }
 
 }  // namespace lumscripting

@@ -9,8 +9,8 @@
 
 #include <atomic>
 #include <cstddef>
-#include <memory>
 #include <utility>
+#include <vector>
 
 namespace lumscripting {
 
@@ -76,28 +76,34 @@ public:
     virtual void SetDefinition(const DefinitionPtr& inDefinition);
     virtual DefinitionPtr GetDefinition() const;
     virtual void AddComponent(const DefinitionPtr& inDefinition);
-    virtual void AddComponentGroup(const vidavad::UTF8String& inName);
-    virtual void SetFactoryObject();
-    virtual bool IsFactoryObject() const;  // it serves the class-level items
-    virtual void SetEventTarget();
-    virtual bool IsEventTarget() const;
-    virtual void SetObjectOwner(bool inIsOwner);
-    virtual bool IsObjectOwner() const;
-    virtual void SetAdapter(void* inAdapter);  // the engine's own object for this one: same object, same identity
-    virtual void* GetAdapter() const;
-    virtual void ClearAdapter();
-    virtual bool HasAdapter() const;
-    virtual void Invalidate();  // item calls from scripts throw from now on
-    virtual bool IsEqual(const boost::intrusive_ptr<ScriptObject>& inOther) const;  // identity
-    virtual void DoCreatePendingAdapter();
-    virtual void InitializePendingAdapter();
+    virtual void AddComponentGroup(const vidavad::UTF8String& inName) { mComponentGroups.push_back(inName); }
+    virtual void SetFactoryObject() { mIsFactoryObject = true; }
+    virtual bool IsFactoryObject() const { return mIsFactoryObject; }  // it serves the class-level items
+    virtual void SetEventTarget() { mIsEventTarget = true; }
+    virtual bool IsEventTarget() const { return mIsEventTarget; }
+    virtual void SetObjectOwner(bool inIsOwner) { mIsOwner = inIsOwner; }
+    virtual bool IsObjectOwner() const { return mIsOwner; }
+    // The engine's own object for this one: same object, same identity.
+    virtual void SetAdapter(void* inAdapter) { mAdapter = inAdapter; }
+    virtual void* GetAdapter() const { return mAdapter; }
+    virtual void ClearAdapter() { mAdapter = nullptr; }
+    virtual bool HasAdapter() const { return mAdapter != nullptr; }
+    virtual void Invalidate() { mIsValid = false; }  // item calls from scripts throw from now on
+    virtual bool IsEqual(const boost::intrusive_ptr<ScriptObject>& inOther) const { return inOther.get() == this; }
+    virtual void DoCreatePendingAdapter() {}
+    virtual void InitializePendingAdapter() {}
 
-    const vidavad::UTF8String& GetScriptClassname() const;
-    bool IsValid() const;
+    const vidavad::UTF8String& GetScriptClassname() const { return mClassname; }
+    bool IsValid() const { return mIsValid; }
 
 private:
-    struct State;
-    std::unique_ptr<State> mState;
+    const vidavad::UTF8String mClassname;
+    DefinitionPtr mDefinition;
+    std::vector<DefinitionPtr> mComponents;
+    std::vector<vidavad::UTF8String> mComponentGroups;
+    void* mAdapter = nullptr;
+    bool mIsFactoryObject = false, mIsEventTarget = false, mIsOwner = false;
+    std::atomic<bool> mIsValid = true;  // a host may invalidate what it is about to hand to its first engine
 };
 
 class ScriptEventObject : public ScriptObject {
