@@ -1,43 +1,21 @@
 #include "vtbackend/MixingEngine/components/AudioChannelMapComponent.h"
 
 #include "vtbackend/core/AudioBuffer.h"
-#include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
 using zodedezezuriz::AudioFormat;
-namespace kernels = vuridevideraz::utility;
 
 namespace {
 
 constexpr float kSqrt2 = 1.4142135f;
 
-/// inTarget += inSource x a gain that moves from inStart to inEnd over the block; with inReplace it takes the place of
-/// what was there.
-void ApplyRamp(const float* inSource, std::int64_t inCount, float inStart, float inEnd, bool inReplace,
-               float* ioTarget) {
-    const float step = (inEnd - inStart) / static_cast<float>(inCount);
-    for (std::int64_t i = 0; i < inCount; ++i) {
-        const float sample = inSource[i] * (inStart + static_cast<float>(i) * step);
-        ioTarget[i] = inReplace ? sample : ioTarget[i] + sample;
-    }
-}
-
 }  // namespace
-
-struct AudioChannelMapComponent::Block {
-    float** in;
-    float** out;
-    std::uint64_t inChannels, outChannels;
-    std::int64_t count;
-    float pan;
-
-    std::size_t GetCount() const { return static_cast<std::size_t>(count); }
-};
 
 AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
     : AudioComponent(inFormat),
@@ -88,49 +66,17 @@ void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inB
     if (!hasData) return;
 
     const AudioParameter& pan = *Render_GetAudioParameterList()->GetAudioParameter(kPan);
-    const Block block = {inBuffer->GetBufferPtr(),
-                         outBuffer->GetBufferPtr(),
-                         Render_GetChannelCountIn(*inBuffer),
-                         std::min<std::uint64_t>(mOutputFormat.GetChannelCount(), outBuffer->GetChannelCount()),
-                         inCount,
-                         pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition))};
-    const bool isMono = block.inChannels == 1, isStereo = block.inChannels == 2;
-    if ((isMono || isStereo) && block.outChannels == 2)
-        PanToStereo(block);
-    else if (isStereo && block.outChannels == 1)
-        FoldStereo(block);
-    else
-        mMix.Run(*inBuffer, *outBuffer, inCount);
-}
+    const std::size_t inChannels = Render_GetChannelCountIn(*inBuffer);
+    const auto outChannels = std::min<std::uint64_t>(mOutputFormat.GetChannelCount(), outBuffer->GetChannelCount());
+    const bool isToStereo = (inChannels == 1 || inChannels == 2) && outChannels == 2;
+    if (!isToStereo && !(inChannels == 2 && outChannels == 1)) return mMix.Run(*inBuffer, *outBuffer, inCount);
 
-// The gains that the block starts from; mGains become those that it ends with.
-AudioChannelMapComponent::Gains AudioChannelMapComponent::MovePan(float inPan) {
-    const Gains previous = mGains;
-    if (inPan != mAppliedPan) {
-        mAppliedPan = inPan;
-        mGains = ComputeGains(inPan);
-    }
-    return previous;
-}
-
-void AudioChannelMapComponent::PanToStereo(const Block& inBlock) {
-    const Gains start = MovePan(inBlock.pan);
-    const auto apply = [&](const float* inSource, float inStart, float inEnd, float* outTarget) {
-        if (inStart != inEnd)
-            ApplyRamp(inSource, inBlock.count, inStart, inEnd, true, outTarget);
-        else if (inEnd != 1.0f)
-            kernels::MulConstant(inBlock.GetCount(), inSource, inEnd, outTarget);
-        else
-            kernels::Copy(inBlock.GetCount(), inSource, outTarget);
-    };
-    apply(inBlock.in[0], start.left, mGains.left, inBlock.out[0]);
-    apply(inBlock.in[inBlock.inChannels - 1], start.right, mGains.right, inBlock.out[1]);
-}
-
-void AudioChannelMapComponent::FoldStereo(const Block& inBlock) {
-    const Gains start = MovePan(inBlock.pan);
-    ApplyRamp(inBlock.in[0], inBlock.count, start.left, mGains.left, true, inBlock.out[0]);
-    ApplyRamp(inBlock.in[1], inBlock.count, start.right, mGains.right, false, inBlock.out[0]);
+    const Gains last = mGains;
+    const float panned = pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition));
+    if (panned != std::exchange(mAppliedPan, panned)) mGains = ComputeGains(panned);
+    MixChannel(*inBuffer, 0, *outBuffer, 0, inCount, {last.left, mGains.left});
+    MixChannel(*inBuffer, inChannels - 1, *outBuffer, isToStereo ? 1 : 0, inCount, {last.right, mGains.right},
+               isToStereo ? Mix::kReplace : Mix::kAdd);
 }
 
 }  // namespace vtb

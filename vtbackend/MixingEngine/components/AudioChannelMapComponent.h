@@ -25,15 +25,11 @@ private:
     struct Gains {
         float left = 1.0f, right = 1.0f;
     };
-    struct Block;
 
     virtual double GetPan() const;
     virtual void SetPan(double inPan);
 
     Gains ComputeGains(float inPan) const;
-    void PanToStereo(const Block& inBlock);
-    void FoldStereo(const Block& inBlock);
-    Gains MovePan(float inPan);
 
     zodedezezuriz::AudioFormat mOutputFormat;
     ChannelMix mMix;           ///< for it

@@ -1,7 +1,7 @@
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 
 #include "vtbackend/core/AudioBuffer.h"
-#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 
 namespace vtb {
@@ -28,20 +28,8 @@ void AudioInputComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* i
     const AudioParameterList& parameters = *Render_GetAudioParameterList();
     const float gain = parameters.GetParameterValue(kGain);
     const float sign = parameters.GetParameterValue(kPolarity) == 1.0f ? -1.0f : 1.0f;
-    float** channels = ioBuffer->GetBufferPtr();
-    const std::size_t channelCount = Render_GetChannelCountIn(*ioBuffer);
-
-    if (gain == mLastGain) {
-        if (sign * gain == 1.0f) return;
-        for (std::size_t c = 0; c < channelCount; ++c)
-            vuridevideraz::utility::MulConstant_InPlace(static_cast<std::size_t>(inCount), channels[c], sign * gain);
-        return;
-    }
-    const float step = sign * ((gain - mLastGain) / static_cast<float>(inCount));
-    for (std::size_t c = 0; c < channelCount; ++c) {
-        float factor = sign * mLastGain;
-        for (std::int64_t i = 0; i < inCount; ++i, factor += step) channels[c][i] *= factor;
-    }
+    dsp::ApplyGainWithRamping(ioBuffer->GetBufferPtr(), static_cast<std::int32_t>(Render_GetChannelCountIn(*ioBuffer)),
+                              inCount, sign * mLastGain, sign * gain);
     mLastGain = gain;
 }
 

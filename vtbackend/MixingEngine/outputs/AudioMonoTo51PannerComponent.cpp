@@ -4,6 +4,7 @@
 #include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 
 #include <algorithm>
 #include <cmath>
@@ -229,10 +230,10 @@ void AudioMonoTo51PannerComponent::Render_MixSource(const AudioBuffer& inBuffer,
                                                     AudioBuffer& outBuffer, std::int64_t inCount,
                                                     const Volumes& inStart, const Volumes& inEnd, float inGain) const {
     for (std::size_t channel = 0; channel < kSpeakerCount; ++channel)
-        Render_MixChannel(inBuffer, inSource, outBuffer, channel, inCount,
-                          {inGain * Render_GetChannelVolume(channel, inStart.data()),
-                           inGain * Render_GetChannelVolume(channel, inEnd.data())},
-                          inSource == 0 ? Mix::kReplace : Mix::kAdd);
+        MixChannel(inBuffer, inSource, outBuffer, channel, inCount,
+                   {inGain * Render_GetChannelVolume(channel, inStart.data()),
+                    inGain * Render_GetChannelVolume(channel, inEnd.data())},
+                   inSource == 0 ? Mix::kReplace : Mix::kAdd);
 }
 
 }  // namespace vtb

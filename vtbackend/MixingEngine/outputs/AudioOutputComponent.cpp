@@ -185,26 +185,6 @@ float AudioOutputComponent::Render_GetOriginalValueAt(std::uint32_t inIndex, std
     return parameter.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(inIndex, inPosition));
 }
 
-void AudioOutputComponent::Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
-                                             std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix) {
-    if (inSource >= inBuffer.GetChannelCount() || inTarget >= outBuffer.GetChannelCount()) return;
-    const float* source = inBuffer.GetBufferPtr()[inSource];
-    float* target = outBuffer.GetBufferPtr()[inTarget];
-    const auto count = static_cast<std::size_t>(inCount);
-    if (inGain.start == inGain.end) {
-        if (inMix == Mix::kAdd) return vectors::AddConstantProduct(count, source, inGain.end, target);
-        if (inGain.end == 1.0f && source == target) return;
-        if (inGain.end == 1.0f) return vectors::Copy(count, source, target);
-        return vectors::MulConstant(count, source, inGain.end, target);
-    }
-    const float step = (inGain.end - inGain.start) / static_cast<float>(inCount);
-    float gain = inGain.start;
-    if (inMix == Mix::kAdd)
-        for (std::size_t i = 0; i < count; ++i, gain += step) target[i] += source[i] * gain;
-    else
-        for (std::size_t i = 0; i < count; ++i, gain += step) target[i] = source[i] * gain;
-}
-
 void AudioOutputComponent::Render_ClearChannels(AudioBuffer& outBuffer, std::size_t inFirst, std::size_t inEnd,
                                                 std::int64_t inCount) {
     float** channels = outBuffer.GetBufferPtr();
@@ -216,7 +196,7 @@ void AudioOutputComponent::Render_CopyChannels(std::size_t inSourceChannels, std
                                                const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                                                std::int64_t inCount) {
     const std::size_t copied = std::min(inSourceChannels, inTargetChannels);
-    for (std::size_t c = 0; c < copied; ++c) Render_MixChannel(inBuffer, c, outBuffer, c, inCount, {1.0f, 1.0f});
+    for (std::size_t c = 0; c < copied; ++c) MixChannel(inBuffer, c, outBuffer, c, inCount, {1.0f, 1.0f});
     Render_ClearChannels(outBuffer, copied, inTargetChannels, inCount);
 }
 

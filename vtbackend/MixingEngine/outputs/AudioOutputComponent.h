@@ -69,11 +69,6 @@ public:
     }
 
 protected:
-    enum class Mix { kReplace, kAdd };
-    struct Gain {  ///< moves evenly over a block; the next one begins at its end
-        float start, end;
-    };
-
     /// What every clone takes over: settings and parameters, bus, destination, format and pre-fader flag.
     void CopyRoutingTo(AudioOutputComponent& outClone);
     /// That, and the volume scaling of a panner.
@@ -90,8 +85,6 @@ protected:
     /// Of one of six channels, for a volume for each speaker of 5.1.
     float Render_GetChannelVolume(std::size_t inChannel, const float* inSpeakerVolumes) const;
     float Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
-    static void Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
-                                  std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix = Mix::kReplace);
     static void Render_ClearChannels(AudioBuffer& outBuffer, std::size_t inFirst, std::size_t inEnd,
                                      std::int64_t inCount);
     /// Copies channels by position, and clears what else the destination has.

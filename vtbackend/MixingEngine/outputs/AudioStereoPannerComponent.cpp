@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <cmath>
@@ -101,13 +102,13 @@ std::size_t AudioStereoPannerComponent::Render_Pan(float inPan, const AudioBuffe
         mLastSetting = setting;
         mLastGains = ComputeGains(setting);
     }
-    const Gain left{last.left, mLastGains.left}, right{last.right, mLastGains.right};
-    constexpr Gain kUnity{1.0f, 1.0f}, kHalf{0.5f, 0.5f};
+    const GainRamp left{last.left, mLastGains.left}, right{last.right, mLastGains.right};
+    constexpr GainRamp kUnity{1.0f, 1.0f}, kHalf{0.5f, 0.5f};
     const std::size_t ownChannels = Render_GetChannelCount(), targetChannels = Render_GetDestinationChannelCount();
 
     if (ownChannels == 1 && targetChannels == 2) {
-        Render_MixChannel(inBuffer, 0, outBuffer, 0, inCount, left);
-        Render_MixChannel(inBuffer, 0, outBuffer, 1, inCount, right);
+        MixChannel(inBuffer, 0, outBuffer, 0, inCount, left);
+        MixChannel(inBuffer, 0, outBuffer, 1, inCount, right);
         return 2;
     }
     if (ownChannels != 2) {
@@ -116,17 +117,17 @@ std::size_t AudioStereoPannerComponent::Render_Pan(float inPan, const AudioBuffe
     }
 
     const bool pans = targetChannels <= 2;
-    Render_MixChannel(inBuffer, 0, outBuffer, 0, inCount, pans ? left : kUnity);
-    Render_MixChannel(inBuffer, 1, outBuffer, 1, inCount, pans ? right : kUnity);
+    MixChannel(inBuffer, 0, outBuffer, 0, inCount, pans ? left : kUnity);
+    MixChannel(inBuffer, 1, outBuffer, 1, inCount, pans ? right : kUnity);
     if (targetChannels == 1) {
         if (!mSumDown) return 2;  // the delay line adds them up
-        Render_MixChannel(outBuffer, 1, outBuffer, 0, inCount, kUnity, Mix::kAdd);
+        MixChannel(outBuffer, 1, outBuffer, 0, inCount, kUnity, Mix::kAdd);
         return 1;
     }
     if (GetSumToMono()) {
-        Render_MixChannel(outBuffer, 1, outBuffer, 0, inCount, kUnity, Mix::kAdd);
-        Render_MixChannel(outBuffer, 0, outBuffer, 0, inCount, kHalf);
-        Render_MixChannel(outBuffer, 0, outBuffer, 1, inCount, kUnity);
+        MixChannel(outBuffer, 1, outBuffer, 0, inCount, kUnity, Mix::kAdd);
+        MixChannel(outBuffer, 0, outBuffer, 0, inCount, kHalf);
+        MixChannel(outBuffer, 0, outBuffer, 1, inCount, kUnity);
     }
     Render_ClearChannels(outBuffer, 2, targetChannels, inCount);
     return targetChannels;

@@ -4,11 +4,31 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
 namespace vectors = vuridevideraz::utility;
 using zodedezezuriz::AudioChannelLayout;
+
+void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer, std::size_t inTarget,
+                std::int64_t inCount, GainRamp inGain, Mix inMix) {
+    if (inSource >= inBuffer.GetChannelCount() || inTarget >= outBuffer.GetChannelCount()) return;
+    const float* source = inBuffer.GetBufferPtr()[inSource];
+    float* target = outBuffer.GetBufferPtr()[inTarget];
+    const auto count = static_cast<std::size_t>(inCount);
+    if (inGain.start == inGain.end) {
+        if (inMix == Mix::kAdd) return vectors::AddConstantProduct(count, source, inGain.end, target);
+        if (inGain.end == 1.0f && source == target) return;
+        if (inGain.end == 1.0f) return vectors::Copy(count, source, target);
+        return vectors::MulConstant(count, source, inGain.end, target);
+    }
+    const float step = (inGain.end - inGain.start) / static_cast<float>(inCount);
+    for (std::size_t i = 0; i < count; ++i) {
+        const float sample = source[i] * (inGain.start + static_cast<float>(i) * step);
+        target[i] = inMix == Mix::kAdd ? target[i] + sample : sample;
+    }
+}
 
 ChannelMix::ChannelMix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget)
     : ChannelMix(ComputeChannelConversionMatrix(inSource, inTarget)) {}
@@ -24,23 +44,14 @@ ChannelMix::ChannelMix(const Matrix& inMatrix) : mTargets(inMatrix.size()) {
 }
 
 void ChannelMix::Run(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const {
-    const auto count = static_cast<std::size_t>(inCount);
-    float* const* const sources = inBuffer.GetBufferPtr();
-    float* const* const targets = outBuffer.GetBufferPtr();
-    for (std::size_t target = 0; target < std::min<std::size_t>(mTargets.size(), outBuffer.GetChannelCount());
-         ++target) {
-        bool isFirst = true;
+    const std::size_t targets = std::min<std::size_t>(mTargets.size(), outBuffer.GetChannelCount());
+    for (std::size_t target = 0; target < targets; ++target) {
+        Mix mix = Mix::kReplace;
         for (const auto& [source, gain] : mTargets[target]) {
             if (source >= inBuffer.GetChannelCount()) continue;
-            if (!isFirst)
-                vectors::AddConstantProduct(count, sources[source], gain, targets[target]);
-            else if (gain == 1.0f)
-                vectors::Copy(count, sources[source], targets[target]);
-            else
-                vectors::MulConstant(count, sources[source], gain, targets[target]);
-            isFirst = false;
+            MixChannel(inBuffer, source, outBuffer, target, inCount, {gain, gain}, std::exchange(mix, Mix::kAdd));
         }
-        if (isFirst) vectors::Zero(count, targets[target]);
+        if (mix == Mix::kReplace) vectors::Zero(static_cast<std::size_t>(inCount), outBuffer.GetBufferPtr()[target]);
     }
 }
 

@@ -10,6 +10,18 @@ namespace vtb {
 
 class AudioBuffer;
 
+/// A gain that moves evenly over a block; the next one begins at its end.
+struct GainRamp {
+    float start, end;
+};
+
+enum class Mix { kReplace, kAdd };
+
+/// Brings a channel into one of another block, in place of what is there or added to it. Channels that a buffer lacks
+/// are left out: a new format can come before the wider buffers.
+void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer, std::size_t inTarget,
+                std::int64_t inCount, GainRamp inGain, Mix inMix = Mix::kReplace);
+
 /// How the channels of one layout come out of the speakers of another. Made on the control side, run by the render
 /// side.
 class ChannelMix {
@@ -21,8 +33,7 @@ public:
 
     bool IsStraight() const { return mIsStraight; }  ///< every channel stays as it is, in its place
     std::size_t GetTargetCount() const { return mTargets.size(); }
-    /// The buffers are not the same unless it is straight. Channels that one lacks are left out: a new format can come
-    /// before the wider buffers.
+    /// The buffers are not the same unless it is straight.
     void Run(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
 
 private:

@@ -1,11 +1,13 @@
 #include "vtbackend/layers/lumaudiofilters/Amplify.h"
 
 #include "vtbackend/layers/dsp/Decibels.h"
+#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
 #include "vtbackend/layers/vidavad/Config.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace lumaudiofilters {
 
@@ -59,18 +61,10 @@ bool Amplify::ForgetPast() {
 
 void Amplify::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
     for (std::uint32_t c = 0; c < mGains.size(); ++c) {
-        const float* in = inChannels[c];
         float* out = outChannels[c];
-        const float start = mGains[c];
-        const float end = mGains[c] = GetGain(c);
-        if (start != end) {
-            const float step = (end - start) / static_cast<float>(inCount);
-            for (std::int32_t i = 0; i < inCount; ++i) out[i] = in[i] * (start + step * static_cast<float>(i));
-        } else if (end != 1.0f) {
-            for (std::int32_t i = 0; i < inCount; ++i) out[i] = in[i] * end;
-        } else if (in != out) {
-            std::copy_n(in, inCount, out);
-        }
+        const float start = std::exchange(mGains[c], GetGain(c));
+        if (inChannels[c] != out) std::copy_n(inChannels[c], inCount, out);
+        dsp::ApplyGainWithRamping(&out, 1, inCount, start, mGains[c]);
     }
 }
 
