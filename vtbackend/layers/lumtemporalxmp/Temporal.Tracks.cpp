@@ -17,18 +17,12 @@ using xmp::Node;
 
 const std::string kOurFrameRate = "f" + std::to_string(kTicksPerSecond);  // so every tick survives
 
-Node MakeField(const char* inName, std::string inValue) {
-    Node node;
-    node.nameSpace = kDynamicMedia;
-    node.name = inName;
-    node.value = std::move(inValue);
-    return node;
+Node MakeField(const char* inName, const std::string& inValue, Node::Kind inKind = Node::kText) {
+    return {.nameSpace = kDynamicMedia, .name = inName, .kind = inKind, .value = inValue};
 }
 
 const Node* FindField(const Node& inNode, const char* inName) {
-    const auto found = std::find_if(inNode.children.begin(), inNode.children.end(),
-                                    [&](const Node& inField) { return inField.IsNamed(kDynamicMedia, inName); });
-    return found == inNode.children.end() ? nullptr : &*found;
+    return xmp::FindNode(inNode.children, kDynamicMedia, inName);
 }
 
 std::string GetText(const Node& inNode, const char* inName) {
@@ -86,25 +80,18 @@ XMPTemporalMetadataInfo ReadMarker(const Node& inNode, const Rate& inRate) {
                                    "", "", std::move(parameters), "", "", nullptr, nullptr);
 }
 
-Node MakeStructure() {
-    Node node;
-    node.kind = Node::kStructure;
-    return node;
-}
-
 Node WriteMarker(const XMPTemporalMetadataInfo& inMarker) {
-    Node node = MakeStructure();
+    Node node{.kind = Node::kStructure};
     node.children.push_back(MakeField("startTime", std::to_string(inMarker.GetStart())));
     if (inMarker.GetDuration()) node.children.push_back(MakeField("duration", std::to_string(inMarker.GetDuration())));
     for (const auto& [name, field] : {std::pair("name", 1), std::pair("comment", 2), std::pair("type", 7)}) {
-        std::string text = inMarker.GetMarkerField(field);
-        if (!text.empty()) node.children.push_back(MakeField(name, std::move(text)));
+        const std::string text = inMarker.GetMarkerField(field);
+        if (!text.empty()) node.children.push_back(MakeField(name, text));
     }
     if (inMarker.GetCuePointParameters().empty()) return node;
-    Node list = MakeField("cuePointParams", "");
-    list.kind = Node::kSequence;
+    Node list = MakeField("cuePointParams", "", Node::kSequence);
     for (const XMPCuePointParam& parameter : inMarker.GetCuePointParameters()) {
-        Node& item = list.children.emplace_back(MakeStructure());
+        Node& item = list.children.emplace_back(Node{.kind = Node::kStructure});
         item.children = {MakeField("key", parameter.key), MakeField("value", parameter.value)};
     }
     node.children.push_back(std::move(list));
@@ -152,7 +139,7 @@ void XMPTrack::AddMarker(const XMPTemporalMetadataInfo& inMarker) {
 
 void XMPDocOpsTemporal::ReadTracks() {
     if (std::exchange(mHasReadTracks, true)) return;
-    const Node* const list = mMeta->GetRef()->packet.Find(kDynamicMedia, "Tracks");
+    const Node* const list = xmp::FindNode(mMeta->GetRef()->packet.properties, kDynamicMedia, "Tracks");
     if (!list) return;
     for (const Node& node : list->children) {
         const auto track = std::make_shared<XMPTrack>(GetText(node, "trackName"), GetText(node, "trackType"), 0, 0);
@@ -187,13 +174,13 @@ void XMPDocOpsTemporal::AddTrack(const std::string& inName, const std::shared_pt
 
 void XMPDocOpsTemporal::TrackListChanged() {
     ReadTracks();
-    xmp::Packet& packet = mMeta->GetRef()->packet;
-    Node* list = packet.Find(kDynamicMedia, "Tracks");
-    if (!list) list = &packet.properties.emplace_back(MakeField("Tracks", ""));
+    std::vector<Node>& properties = mMeta->GetRef()->packet.properties;
+    Node* list = xmp::FindNode(properties, kDynamicMedia, "Tracks");
+    if (!list) list = &properties.emplace_back(MakeField("Tracks", "", Node::kBag));
     if (!list->IsArray()) list->kind = Node::kBag;
     std::vector<Node> nodes;
     for (const std::shared_ptr<XMPTrack>& track : mTracks) {
-        Node node = track->mOriginal ? *track->mOriginal : MakeStructure();
+        Node node = track->mOriginal ? *track->mOriginal : Node{.kind = Node::kStructure};
         if (track->mIsChanged) {
             std::erase_if(node.children, [](const Node& inField) {
                 return inField.nameSpace == kDynamicMedia &&
@@ -203,8 +190,7 @@ void XMPDocOpsTemporal::TrackListChanged() {
             node.children.push_back(MakeField("trackName", track->mName));
             node.children.push_back(MakeField("trackType", track->mType));
             node.children.push_back(MakeField("frameRate", kOurFrameRate));
-            Node markers = MakeField("markers", "");
-            markers.kind = Node::kSequence;
+            Node markers = MakeField("markers", "", Node::kSequence);
             for (const XMPTemporalMetadataInfo& marker : track->mMarkers)
                 markers.children.push_back(WriteMarker(marker));
             node.children.push_back(std::move(markers));

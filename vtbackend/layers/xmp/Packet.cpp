@@ -6,7 +6,6 @@
 
 #include <pugixml.hpp>
 
-#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <set>
@@ -139,23 +138,16 @@ private:
                (inAttribute.name()[5] == ':' || inAttribute.name()[5] == '\0');
     }
 
-    static Node MakeText(Name inName, const char* inValue) {
-        Node node;
-        node.nameSpace = std::move(inName.nameSpace);
-        node.name = std::move(inName.name);
-        node.value = inValue;
-        return node;
+    static Node MakeText(const Name& inName, const std::string& inValue, Node::Kind inKind = Node::kText) {
+        return {.nameSpace = inName.nameSpace, .name = inName.name, .kind = inKind, .value = inValue};
     }
 
     /// rdf:Description, or an element named after the type of what it describes.
     void ReadNodeElement(pugi::xml_node inElement, Node& outNode, int inLevel) {
         outNode.kind = Node::kStructure;
         const Name type = GetName(inElement.name());
-        if (type != RDF("Description")) {
-            Node typeNode = MakeText(RDF("type"), (type.nameSpace + type.name).c_str());
-            typeNode.kind = Node::kUri;
-            outNode.children.push_back(std::move(typeNode));
-        }
+        if (type != RDF("Description"))
+            outNode.children.push_back(MakeText(RDF("type"), type.nameSpace + type.name, Node::kUri));
         for (const pugi::xml_attribute attribute : inElement.attributes()) {
             if (IsDeclaration(attribute)) continue;
             const Name name = GetAttributeName(attribute);
@@ -410,12 +402,6 @@ Packet Packet::Parse(const char* inBytes, std::size_t inCount) {
 
 PacketText Packet::Serialize() const {
     return {Writer(*this).Write(), kWritableEnd};
-}
-
-Node* Packet::Find(const std::string& inNameSpace, const std::string& inName) {
-    const auto found = std::find_if(properties.begin(), properties.end(),
-                                    [&](const Node& inNode) { return inNode.IsNamed(inNameSpace, inName); });
-    return found == properties.end() ? nullptr : &*found;
 }
 
 }  // namespace xmp

@@ -1,6 +1,7 @@
 /// The properties of a metadata packet, read from and written to RDF by the rules of ISO 16684-1.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <map>
 #include <string>
@@ -18,12 +19,20 @@ struct Node {
     bool IsArray() const { return kind >= kBag; }
     bool IsSimple() const { return kind <= kUri; }
 
-    std::string nameSpace, name;
+    std::string nameSpace{}, name{};
     Kind kind = kText;
-    std::string value;             // of texts and URIs
-    std::vector<Node> children;    // fields or items
-    std::vector<Node> qualifiers;  // such as the language of a text
+    std::string value{};             // of texts and URIs
+    std::vector<Node> children{};    // fields or items
+    std::vector<Node> qualifiers{};  // such as the language of a text
 };
+
+/// The one of that name in a vector, constant or not; null when there is none.
+template <class Nodes>
+auto FindNode(Nodes& inNodes, const std::string& inNameSpace, const std::string& inName) {
+    const auto found = std::find_if(inNodes.begin(), inNodes.end(),
+                                    [&](const Node& inNode) { return inNode.IsNamed(inNameSpace, inName); });
+    return found == inNodes.end() ? nullptr : &*found;
+}
 
 /// A packet as text, which files fill up with blanks so that a longer one finds room later.
 struct PacketText {
@@ -38,8 +47,6 @@ public:
     static Packet Parse(const char* inBytes, std::size_t inCount);
     /// One form, in one line.
     PacketText Serialize() const;
-
-    Node* Find(const std::string& inNameSpace, const std::string& inName);
 
     std::vector<Node> properties;
     std::string about;                            // what the packet describes; mostly empty

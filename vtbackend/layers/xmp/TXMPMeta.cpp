@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+using xmp::FindNode;
 using xmp::Node;
 
 namespace {
@@ -53,28 +54,16 @@ std::vector<Step> SplitPath(const char* inNamespace, const std::string& inPath) 
     return steps;
 }
 
-Node* FindNamed(std::vector<Node>& ioNodes, const Step& inStep) {
-    const auto found = std::find_if(ioNodes.begin(), ioNodes.end(),
-                                    [&](const Node& inNode) { return inNode.IsNamed(inStep.nameSpace, inStep.name); });
-    return found == ioNodes.end() ? nullptr : &*found;
-}
-
 Node* FindChild(Node& ioNode, const Step& inStep) {
-    if (!inStep.index) return ioNode.kind == Node::kStructure ? FindNamed(ioNode.children, inStep) : nullptr;
+    if (!inStep.index)
+        return ioNode.kind == Node::kStructure ? FindNode(ioNode.children, inStep.nameSpace, inStep.name) : nullptr;
     return ioNode.IsArray() && inStep.index <= ioNode.children.size() ? &ioNode.children[inStep.index - 1] : nullptr;
 }
 
 Node* Find(__XMPMeta__* inMeta, const char* inNamespace, const std::string& inPath) {
     const std::vector<Step> steps = SplitPath(inNamespace, inPath);
-    Node* node = FindNamed(inMeta->packet.properties, steps.front());
+    Node* node = FindNode(inMeta->packet.properties, steps.front().nameSpace, steps.front().name);
     for (std::size_t i = 1; node && i < steps.size(); ++i) node = FindChild(*node, steps[i]);
-    return node;
-}
-
-Node MakeNode(const Step& inStep) {
-    Node node;
-    node.nameSpace = inStep.nameSpace;
-    node.name = inStep.name;
     return node;
 }
 
@@ -89,7 +78,7 @@ void MakeKind(Node& ioNode, Node::Kind inKind) {
 Node& FindOrMake(__XMPMeta__* ioMeta, const char* inNamespace, const std::string& inPath) {
     const std::vector<Step> steps = SplitPath(inNamespace, inPath);
     std::vector<Node>& properties = ioMeta->packet.properties;
-    Node* node = FindNamed(properties, steps.front());
+    Node* node = FindNode(properties, steps.front().nameSpace, steps.front().name);
     std::size_t done = node ? 1 : 0;
     while (node && done < steps.size()) {
         Node* const child = FindChild(*node, steps[done]);
@@ -105,7 +94,8 @@ Node& FindOrMake(__XMPMeta__* ioMeta, const char* inNamespace, const std::string
     if (!isPossible) ThrowBadPath(inPath);
     for (; done < steps.size(); ++done) {
         if (node && !steps[done].index && node->kind != Node::kStructure) MakeKind(*node, Node::kStructure);
-        node = &(node ? node->children : properties).emplace_back(MakeNode(steps[done]));
+        node = &(node ? node->children : properties)
+                    .emplace_back(Node{.nameSpace = steps[done].nameSpace, .name = steps[done].name});
     }
     return *node;
 }
@@ -247,12 +237,9 @@ void TXMPMeta::SetDefaultText(const char* inNamespace, const std::string& inPath
     if (!node.IsArray()) MakeKind(node, Node::kAlternative);
     Node* text = FindDefaultText(node);
     if (!text) {
-        Node item, language;
-        language.nameSpace = xmp::ns::kXML;
-        language.name = "lang";
-        language.value = "x-default";
-        item.qualifiers.push_back(std::move(language));
-        text = &*node.children.insert(node.children.begin(), std::move(item));  // where readers look first
+        const Node language{.nameSpace = xmp::ns::kXML, .name = "lang", .value = "x-default"};
+        text =
+            &*node.children.insert(node.children.begin(), Node{.qualifiers = {language}});  // readers look there first
     }
     SetValue(*text, inValue);
 }
