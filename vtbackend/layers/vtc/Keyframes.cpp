@@ -32,8 +32,8 @@ KeyframeContainer& KeyframeContainer::operator=(const KeyframeContainer& inOther
     mCurve = inOther.mCurve;
     mName = inOther.mName;
     mSplines = inOther.mSplines;
-    mSampleLeft = inOther.mSampleLeft;
-    mSampleWidth = inOther.mSampleWidth;
+    mSampleLeft = inOther.mSampleLeft.load();
+    mSampleWidth = inOther.mSampleWidth.load();
     mEmpty = inOther.mEmpty.load();
     mDefaultValue = inOther.mDefaultValue.load();
     mReadOnly = inOther.mReadOnly;
@@ -46,6 +46,16 @@ KeyframeList::iterator KeyframeContainer::FindFrom(std::int64_t inPosition) {
 
 KeyframeList::const_iterator KeyframeContainer::FindFrom(std::int64_t inPosition) const {
     return std::lower_bound(mKeyframes.begin(), mKeyframes.end(), KeyframeBase<float>{0.0f, inPosition});
+}
+
+template <class Function>
+void KeyframeContainer::Change(bool inNotify, const Function& inChange) {
+    {
+        std::lock_guard lock(mMutex);
+        inChange();
+        ChangedLocked();
+    }
+    if (inNotify) SendKeyframesChangedSignal(false);
 }
 
 void KeyframeContainer::ChangedLocked() {
@@ -130,21 +140,11 @@ void KeyframeContainer::InsertLocked(const KeyframeBase<float>& inKeyframe) {
 }
 
 void KeyframeContainer::InsertKeyframe(std::int64_t inPosition, float inValue, bool inHold, bool inNotify) {
-    {
-        std::lock_guard lock(mMutex);
-        InsertLocked({inValue, inPosition, inHold});
-        ChangedLocked();
-    }
-    if (inNotify) SendKeyframesChangedSignal(false);
+    Change(inNotify, [&] { InsertLocked({inValue, inPosition, inHold}); });
 }
 
 void KeyframeContainer::InsertKeyframe(KeyframeBase<float>& inKeyframe) {
-    {
-        std::lock_guard lock(mMutex);
-        InsertLocked(inKeyframe);
-        ChangedLocked();
-    }
-    SendKeyframesChangedSignal(false);
+    Change(true, [&] { InsertLocked(inKeyframe); });
 }
 
 void KeyframeContainer::InsertKeyframeAt(std::int64_t inPosition, bool inHold, bool inNotify) {
@@ -159,13 +159,10 @@ bool KeyframeContainer::HasKeyframeAt(std::int64_t inPosition) const {
 
 void KeyframeContainer::OffsetKeyframes(float inValue, std::int64_t inFrom, std::int64_t inTo) {
     if (!std::isfinite(inValue)) return;
-    {
-        std::lock_guard lock(mMutex);
+    Change(true, [&] {
         for (auto keyframe = FindFrom(inFrom); keyframe != mKeyframes.end() && keyframe->position < inTo; ++keyframe)
             keyframe->value = std::clamp(keyframe->value + inValue, 0.0f, 1.0f);
-        ChangedLocked();
-    }
-    SendKeyframesChangedSignal(false);
+    });
 }
 
 void KeyframeContainer::GetTrimmedKeyframes(std::int64_t inFrom, std::int64_t inTo, KeyframeSet& outKeyframes) const {
@@ -183,17 +180,14 @@ void KeyframeContainer::GetTrimmedKeyframes(std::int64_t inFrom, std::int64_t in
 }
 
 void KeyframeContainer::ShiftKeyframes(std::int64_t inFrom, std::int64_t inBy) {
-    {
-        std::lock_guard lock(mMutex);
+    Change(true, [&] {
         const KeyframeList moved(FindFrom(inFrom), mKeyframes.end());
         mKeyframes.erase(FindFrom(inFrom), mKeyframes.end());
         for (KeyframeBase<float> keyframe : moved) {
             keyframe.position += inBy;
             InsertLocked(keyframe);
         }
-        ChangedLocked();
-    }
-    SendKeyframesChangedSignal(false);
+    });
 }
 
 float KeyframeContainer::GetValue(std::int64_t inPosition) const {
@@ -235,12 +229,7 @@ void KeyframeContainer::GetKeyframes(KeyframeSet& outKeyframes) const {
 }
 
 void KeyframeContainer::SetKeyframes(const KeyframeSet& inKeyframes, bool inNotify) {
-    {
-        std::lock_guard lock(mMutex);
-        mKeyframes.assign(inKeyframes.begin(), inKeyframes.end());
-        ChangedLocked();
-    }
-    if (inNotify) SendKeyframesChangedSignal(false);
+    Change(inNotify, [&] { mKeyframes.assign(inKeyframes.begin(), inKeyframes.end()); });
 }
 
 boost::intrusive_ptr<KeyframeRenderData> KeyframeContainer::CreateRenderData() const {
@@ -266,22 +255,6 @@ void KeyframeContainer::EnableSplines(bool inEnable) {
         ChangedLocked();
     }
     SendKeyframesChangedSignal(false);
-}
-
-void KeyframeContainer::SetSampleRange(std::int64_t inLeft, std::int64_t inWidth) {
-    std::lock_guard lock(mMutex);
-    mSampleLeft = inLeft;
-    mSampleWidth = inWidth;
-}
-
-std::int64_t KeyframeContainer::GetSampleLeft() const {
-    std::lock_guard lock(mMutex);
-    return mSampleLeft;
-}
-
-std::int64_t KeyframeContainer::GetSampleWidth() const {
-    std::lock_guard lock(mMutex);
-    return mSampleWidth;
 }
 
 void KeyframeContainer::SetOwner(KeyframeOwner* inOwner, std::uint32_t inIndex) {

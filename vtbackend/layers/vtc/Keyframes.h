@@ -107,9 +107,12 @@ public:
     bool CanShowSplines() const;  // enough keyframes for a smooth line to differ from a straight one
     bool AreSplinesEnabled() const;
     void EnableSplines(bool);
-    void SetSampleRange(std::int64_t inLeft, std::int64_t inWidth);
-    std::int64_t GetSampleLeft() const;
-    std::int64_t GetSampleWidth() const;
+    void SetSampleRange(std::int64_t inLeft, std::int64_t inWidth) {
+        mSampleLeft = inLeft;
+        mSampleWidth = inWidth;
+    }
+    std::int64_t GetSampleLeft() const { return mSampleLeft; }
+    std::int64_t GetSampleWidth() const { return mSampleWidth; }
     void SendKeyframesChangedSignal(bool);
     boost::signals2::connection ConnectKeyframesChanged(
         boost::function<void(boost::intrusive_ptr<KeyframeContainer>, bool)>);
@@ -126,6 +129,8 @@ private:
     KeyframeList::const_iterator FindFrom(std::int64_t inPosition) const;
     void InsertLocked(const KeyframeBase<float>&);
     std::shared_ptr<const KeyframeCurve> GetCurveLocked() const;
+    template <class Function>
+    void Change(bool inNotify, const Function& inChange);
     void ChangedLocked();
     void TellOwner(bool inDefaultValueOnly);
 
@@ -134,11 +139,10 @@ private:
     mutable std::shared_ptr<const KeyframeCurve> mCurve;  // of mKeyframes; made when it is first needed
     vidavad::UTF16String mName;
     bool mSplines = false;
-    std::int64_t mSampleLeft = 0;
-    std::int64_t mSampleWidth = 0;
     KeyframeOwner* mOwner = nullptr;
     std::uint32_t mIndexAtOwner = 0;
 
+    std::atomic<std::int64_t> mSampleLeft{0}, mSampleWidth{0};
     std::atomic<bool> mEmpty{true};
     std::atomic<float> mDefaultValue{0.0f};
     vidavad::utility::LazySignal<void(boost::intrusive_ptr<KeyframeContainer>, bool)> mKeyframesChanged;
