@@ -295,26 +295,6 @@ SpecEdit::~SpecEdit() = default;
 
 // Settings.
 
-void SpecEdit::SetAlgorithm(SpectralAlgorithms inAlgorithm) {
-    mSettings.algorithm = inAlgorithm;
-    CalculateInternals();
-}
-
-void SpecEdit::SetLimitedSize(bool inLimited) {
-    mSettings.isSizeLimited = inLimited;
-    CalculateInternals();
-}
-
-void SpecEdit::SetLogMode(std::uint32_t inMode) {
-    mSettings.isLogarithmic = inMode != 0;
-    CalculateInternals();
-}
-
-void SpecEdit::SetInverseMode(std::uint32_t inOn) {
-    mSettings.isInverse = inOn != 0;
-    CalculateInternals();
-}
-
 void SpecEdit::SetBitMask(const boost::intrusive_ptr<BitMask>& inMask) {
     mSettings.mask = BitMask::CreateByCopy(inMask);  // the caller goes on painting it
     CalculateInternals();
@@ -333,19 +313,10 @@ void SpecEdit::SetFreqRange(double inLow, double inHigh) {
     CalculateInternals();
 }
 
-void SpecEdit::SetNumSamples(std::int64_t inCount) {
-    mSettings.sampleCount = inCount;
-    CalculateInternals();
-}
-
 void SpecEdit::SetGainLevels(double inUnselected, double inSelected) {
     mSettings.unselectedLevel = inUnselected;
     mSettings.selectedLevel = inSelected;
     CalculateInternals();
-}
-
-void SpecEdit::SetCrossfadeSamples(std::uint32_t inCount) {
-    mSettings.crossfade = inCount;
 }
 
 void SpecEdit::SetFadeInOut(bool inFadeIn, bool inFadeOut) {

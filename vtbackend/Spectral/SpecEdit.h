@@ -35,17 +35,22 @@ public:
 
     // Settings. Latency and pre-process length follow at once.
     SpectralAlgorithms GetAlgorithm() const { return mSettings.algorithm; }
-    void SetAlgorithm(SpectralAlgorithms inAlgorithm);
-    void SetLimitedSize(bool inLimited);      // transforms of 1024 points at most
-    void SetLogMode(std::uint32_t inMode);    // non-zero: the mask's rows stand at logarithmic distances
-    void SetLogScale(std::uint32_t) {}        // how a band without a mask would get its gains: its filter needs none
-    void SetInverseMode(std::uint32_t inOn);  // non-zero: a mask lets pass what it does not select
+    void SetAlgorithm(SpectralAlgorithms inAlgorithm) { Set(mSettings.algorithm, inAlgorithm); }
+    /// Transforms of 1024 points at most.
+    void SetLimitedSize(bool inLimited) { Set(mSettings.isSizeLimited, inLimited); }
+    /// Non-zero: the mask's rows stand at logarithmic distances.
+    void SetLogMode(std::uint32_t inMode) { Set(mSettings.isLogarithmic, inMode != 0); }
+    void SetLogScale(std::uint32_t) {}  // how a band without a mask would get its gains: its filter needs none
+    /// Non-zero: a mask lets pass what it does not select.
+    void SetInverseMode(std::uint32_t inOn) { Set(mSettings.isInverse, inOn != 0); }
     void SetBitMask(const boost::intrusive_ptr<BitMask>& inMask);  // copied; null: the whole band
     void SetSampleRate(double inRate);                             // above 0
     void SetFreqRange(double inLow, double inHigh);                // Hz; a high frequency of 0 means everything
-    void SetNumSamples(std::int64_t inCount);                      // length of the edited range, which the mask spans
-    void SetGainLevels(double inUnselected, double inSelected);    // decibels, of the cells 0 and 255
-    void SetCrossfadeSamples(std::uint32_t inCount);               // length of the fades at the ends of the range
+    /// Length of the edited range, which the mask spans.
+    void SetNumSamples(std::int64_t inCount) { Set(mSettings.sampleCount, inCount); }
+    void SetGainLevels(double inUnselected, double inSelected);  // decibels, of the cells 0 and 255
+    /// Length of the fades at the ends of the range.
+    void SetCrossfadeSamples(std::uint32_t inCount) { mSettings.crossfade = inCount; }
     void SetFadeInOut(bool inFadeIn, bool inFadeOut);
     void TestSetBand(double inLow, double inHigh) { SetFreqRange(inLow, inHigh); }
     void TestSetNumSamples(std::int64_t inCount) { SetNumSamples(inCount); }
@@ -86,6 +91,11 @@ private:
     class BandWork;
     class MaskWork;
 
+    template <class T>
+    void Set(T& outSetting, T inValue) {
+        outSetting = inValue;
+        CalculateInternals();
+    }
     void CalculateInternals();
     dsp::FFTFilt MakeBandFilter() const;
     std::uint32_t ChooseFFTSize(double inLow, double inHigh) const;

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
-#include <vector>
 
 namespace vtb {
 
@@ -127,8 +126,8 @@ std::vector<Word> SplitCommand(const UTF8String& inCommand) {
 }
 
 /// The arguments of a command line, its program left out, with its codes filled in: "%f" and its relatives are the
-/// file, "%c" the program's name, "%k" the entry, "%i" its icon. Quoted words have none, for what stands in quotes may be
-/// a script.
+/// file, "%c" the program's name, "%k" the entry, "%i" its icon. Quoted words have none, for what stands in quotes may
+/// be a script.
 std::vector<UTF8String> FillIn(const std::vector<Word>& inWords, const fs::path& inEntry,
                                const std::vector<UTF8String>& inFileArguments) {
     std::vector<UTF8String> arguments;

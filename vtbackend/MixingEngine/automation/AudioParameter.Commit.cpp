@@ -2,7 +2,6 @@
 
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Step.h"
-#include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 
 #include <algorithm>
 #include <limits>

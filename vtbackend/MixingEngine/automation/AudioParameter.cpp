@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/automation/AudioParameter.h"
 
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 
 namespace vtb {

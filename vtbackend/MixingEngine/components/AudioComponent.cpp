@@ -10,7 +10,6 @@
 #include "vtbackend/MixingEngine/components/Slices.h"
 
 #include <algorithm>
-#include <mutex>
 
 namespace vtb {
 

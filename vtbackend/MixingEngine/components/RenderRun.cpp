@@ -1,6 +1,5 @@
 #include "vtbackend/MixingEngine/components/RenderRun.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace vtb {

@@ -3,7 +3,6 @@
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
 
-#include <algorithm>
 #include <cstdint>
 
 namespace vtb {

@@ -5,7 +5,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
-#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/components/Slices.h"

@@ -3,7 +3,6 @@
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 
 namespace vtb {

@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/ControlMessage.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"

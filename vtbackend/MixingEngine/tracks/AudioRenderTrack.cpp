@@ -7,7 +7,6 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"

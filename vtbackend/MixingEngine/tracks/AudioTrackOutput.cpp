@@ -136,20 +136,4 @@ float** AudioTrackOutput::PassOn(AudioBuffer& inBlock, std::int64_t inCount, std
     return inBlock.GetBufferPtr();
 }
 
-void AudioTrackOutput::WriteDataToDelayLine(AudioBuffer* inBuffer) {
-    mDelayLine.Get()->WriteData(inBuffer);
-}
-float** AudioTrackOutput::GetDelayedOutput(std::int64_t inCount) {
-    return mDelayLine.Get()->GetDelayedOutput(inCount);
-}
-void AudioTrackOutput::SetDelay_Render(std::int64_t inSamples) {
-    mDelayLine.Get()->SetDelay(inSamples);
-}
-void AudioTrackOutput::ResetDelayLine(bool inClear) {
-    mDelayLine.Get()->Reset(inClear);
-}
-void AudioTrackOutput::AssignDelayLine(AudioBufferCache** outLine) const {
-    *outLine = mDelayLine.Get();
-}
-
 }  // namespace vtb

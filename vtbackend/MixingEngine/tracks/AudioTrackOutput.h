@@ -27,7 +27,14 @@ class AudioRenderTrack;
 class AudioTrackOutput {
 public:
     using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
-    class DelayLine;
+    class DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
+    public:
+        DelayLine(std::int64_t inBufferSize, std::int64_t inDelay, const zodedezezuriz::AudioFormat& inFormat,
+                  bool inIsUsed)
+            : AudioBufferCache(inBufferSize, inDelay, inFormat), isUsed(inIsUsed) {}
+
+        const bool isUsed;  ///< else blocks go past it, and it has no room for one
+    };
     using DelayLinePtr = boost::intrusive_ptr<DelayLine>;
     using DelayLineExchange = RenderSlot<DelayLine>::Exchange;
 
@@ -73,11 +80,11 @@ public:
     /// Takes a block, and gives the one that leaves now: the same where the destination gets it as it comes. Its
     /// channels are outChannelCount; null: nothing leaves.
     float** PassOn(AudioBuffer& inBlock, std::int64_t inCount, std::uint64_t& outChannelCount);
-    void WriteDataToDelayLine(AudioBuffer* inBuffer);
-    float** GetDelayedOutput(std::int64_t inCount);
-    void SetDelay_Render(std::int64_t inSamples);
-    void ResetDelayLine(bool inClear);
-    void AssignDelayLine(AudioBufferCache** outLine) const;
+    void WriteDataToDelayLine(AudioBuffer* inBuffer) { mDelayLine.Get()->WriteData(inBuffer); }
+    float** GetDelayedOutput(std::int64_t inCount) { return mDelayLine.Get()->GetDelayedOutput(inCount); }
+    void SetDelay_Render(std::int64_t inSamples) { mDelayLine.Get()->SetDelay(inSamples); }
+    void ResetDelayLine(bool inClear) { mDelayLine.Get()->Reset(inClear); }
+    void AssignDelayLine(AudioBufferCache** outLine) const { *outLine = mDelayLine.Get(); }
     /// Fades this output where its track starts or stops being heard.
     dsp::GainTransition& GetGate() { return mGate; }
 
@@ -99,15 +106,6 @@ private:
     RenderSlot<DelayLine> mDelayLine;  ///< never null
     dsp::GainTransition mGate;
     boost::intrusive_ptr<AudioComponent> mSideChainComponent;
-};
-
-class AudioTrackOutput::DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
-public:
-    DelayLine(std::int64_t inBufferSize, std::int64_t inDelay, const zodedezezuriz::AudioFormat& inFormat,
-              bool inIsUsed)
-        : AudioBufferCache(inBufferSize, inDelay, inFormat), isUsed(inIsUsed) {}
-
-    const bool isUsed;  ///< else blocks go past it, and it has no room for one
 };
 
 }  // namespace vtb

@@ -7,7 +7,6 @@
 #include <array>
 #include <cmath>
 #include <numbers>
-#include <span>
 
 namespace dsp {
 
@@ -25,7 +24,7 @@ constexpr float kEdgeAmongOthers = 2.0f, kMost = 0.9f;
 constexpr double kContext = 2048 / 48000.0, kNear = 0.01;  // seconds on each side; the nearer ones it is compared with
 constexpr double kOnsetOfSound = 8.0;  // times as loud behind a click as before it: there something begins
 constexpr double kOnsetOfNoise = 2.0;  // likewise for how far from the expected the samples are
-constexpr double kFarAbove = 10.0;    // times what follows it: no sound begins with so much more
+constexpr double kFarAbove = 10.0;     // times what follows it: no sound begins with so much more
 constexpr float kAlone = 3.0f;         // times higher than what doesn't stand out
 constexpr double kAlike = 0.25;        // the square of a correlation
 constexpr float kLouder = 1.2f;        // at the most, than a place that is alike

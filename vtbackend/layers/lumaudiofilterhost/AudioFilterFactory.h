@@ -3,7 +3,6 @@
 
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
 
-#include <cstddef>
 #include <map>
 #include <mutex>
 #include <utility>

@@ -5,7 +5,6 @@
 #include "vtbackend/layers/lumscripting/ScriptThreads.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>

@@ -11,7 +11,6 @@
 
 #include <exception>
 #include <map>
-#include <string>
 #include <utility>
 #include <vector>
 

@@ -1,11 +1,11 @@
 #include "vtbackend/layers/dsp/ClickRepair.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/vtc/ThreadedOfflineComponent.h"
 
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <functional>
 #include <utility>
 
@@ -100,8 +100,7 @@ private:
         const std::uint64_t channelCount = ioInput.GetChannelCount();
         ioInput.GetAudio(outChannels, channelCount, inPosition, static_cast<int>(inCount));
         for (std::uint64_t i = 0; i < channelCount; ++i)
-            std::replace_if(
-                outChannels[i], outChannels[i] + inCount, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+            dsp::CopyFinite(static_cast<std::size_t>(inCount), outChannels[i], outChannels[i]);
     }
 
     boost::intrusive_ptr<OfflineIInterface> mInput;

@@ -1,7 +1,6 @@
 #include "vtbackend/layers/vtc/Keyframes.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace vtc {
 

@@ -5,7 +5,6 @@
 #include "vtbackend/layers/xmp/InfoList.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <functional>
 #include <limits>
 
