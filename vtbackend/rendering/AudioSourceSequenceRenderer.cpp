@@ -198,7 +198,7 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, cons
 
     const std::int64_t historyLength = 2 * group->GetOverallTrackGroupDelay();
     if (GetLevelMeter()) GetLevelMeter()->InitMeter(mOutputFormat, historyLength);
-    if (GetPhaseMeter()) GetPhaseMeter()->InitMeter(mOutputFormat, static_cast<std::int32_t>(historyLength));
+    if (GetPhaseMeter()) GetPhaseMeter()->InitMeter(mOutputFormat, historyLength);
     if (IsPlayback())
         mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
             static_cast<std::int32_t>(historyLength));

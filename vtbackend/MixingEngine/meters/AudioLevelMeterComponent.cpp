@@ -34,7 +34,7 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
 
 void AudioLevelMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {
     if (!mInitialised) return;
-    const float speed = GetSpeed();
+    const float speed = mSpeed;
     std::int64_t position = speed >= 1.0f ? inPosition : inPosition + inCount;
     for (std::int64_t done = 0; done < inCount;) {
         const std::int64_t count = std::min(kSlotLength, inCount - done);

@@ -135,6 +135,24 @@ TEST(AudioPhaseMeterComponent, TellsHowTwoChannelsGoTogether) {
     }
 }
 
+TEST(AudioPhaseMeterComponent, TheEndOfALoopIsStillReadAfterTheJumpBack) {
+    const AudioPhaseMeterComponent::Ptr meter(new AudioPhaseMeterComponent(kStereo));
+    meter->Start(0, 1 << 20, 0, false, false, nullptr);
+    meter->SetEnabled(true);
+    meter->SetPhaseMeterChannelIndexes(0, 1);
+    for (const std::int64_t position : {8000, 9500, 11000, 0}) {
+        test::TestBlock block(kStereo, 1500);
+        for (int i = 0; i < 1500; ++i) {
+            block.GetBufferPtr()[0][i] = std::sin(static_cast<float>(i) * 0.1f);
+            block.GetBufferPtr()[1][i] = position == 0 ? -block.GetBufferPtr()[0][i] : block.GetBufferPtr()[0][i];
+        }
+        meter->ProcessInplace(position, &block, 1500, position);
+    }
+    float value = 0.0f;
+    for (int i = 0; i < 9; ++i) value = meter->GetPhaseMeterValue(9500);
+    EXPECT_NEAR(value, 1.0f, 0.01f);
+}
+
 TEST(AudioPhaseMeterComponent, RecoversFromADamagedSample) {
     const AudioPhaseMeterComponent::Ptr meter(new AudioPhaseMeterComponent(kStereo));
     meter->Start(0, 1 << 20, 0, false, false, nullptr);

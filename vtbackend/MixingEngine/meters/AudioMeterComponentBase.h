@@ -1,6 +1,8 @@
 #pragma once
 
+#include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
+#include "vtbackend/MixingEngine/meters/MeterHistory.h"
 
 #include <atomic>
 #include <cstdint>
@@ -9,31 +11,39 @@ namespace vtb {
 
 /// A tap that records what passes, stamped with timeline positions, so that the user interface can ask for the level of
 /// the sample that is heard now. The render side writes, one reader on the main thread reads; neither waits.
+template <class Reading>
 class AudioMeterComponentBase : public AudioInplaceComponent {
 public:
     using AudioInplaceComponent::AudioInplaceComponent;
 
     float GetParam(std::uint32_t) const override { return 0.0f; }
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) override {
+        // While formats change, the buffer may for a moment have fewer channels than the meter.
+        const bool hasAll = Render_GetChannelCountIn(*ioBuffer) == Render_GetChannelCount();
+        Process(inPosition, hasAll && ioBuffer->GetDataSize() != 0 ? ioBuffer->GetBufferPtr() : nullptr, inCount);
+    }
 
-    virtual void Reset() { mSpeed = 1.0f; }
+    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
+    /// while rendering.
+    virtual void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) = 0;
+    virtual void Reset() {
+        mSpeed = 1.0f;
+        mHistory.Reset();
+    }
     /// Playback speed; negative when the timeline runs backwards.
     virtual void SetSpeed(float inSpeed) { mSpeed = inSpeed; }
     /// inChannels is null when the block holds no data.
     virtual void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) = 0;
 
 protected:
-    float GetSpeed() const { return mSpeed; }
-    /// Before a run. What a meter keeps takes memory, which one that never runs does without.
-    virtual void PrepareHistory() {}
     void OnStarted(std::int64_t) override {
-        PrepareHistory();
+        if (!mInitialised) InitMeter(GetAudioFormat(), 0);  // one that never runs does without the memory
         Reset();
     }
 
-private:
     std::atomic<float> mSpeed{1.0f};
+    std::atomic<bool> mInitialised{false};
+    MeterHistory<Reading> mHistory;
 };
 
 }  // namespace vtb

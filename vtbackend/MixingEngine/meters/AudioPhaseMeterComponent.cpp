@@ -11,7 +11,7 @@ constexpr std::int64_t kDefaultHistory = 131072;
 constexpr double kNearSilence = 0.1;  // draws the correlation of almost silent windows towards 0
 }  // namespace
 
-void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength) {
+void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) {
     mInitialised = false;
     SetAudioFormat(inFormat);
     SetSpeed(1.0f);
@@ -30,8 +30,10 @@ void AudioPhaseMeterComponent::SetPhaseMeterChannelIndexes(std::int32_t inFirst,
 
 void AudioPhaseMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {
     if (!mInitialised || !mEnabled || mFirstChannel == mSecondChannel) return;
-    const float speed = GetSpeed();
+    const float speed = mSpeed;
     std::int64_t position = speed >= 1.0f ? inPosition : inPosition + inCount;
+    // After a jump, as at the end of a loop, the window would stand for all that lies between.
+    if (position != mPosition) mWindowStart = position;
     for (std::int64_t done = 0; done < inCount;) {
         const std::int64_t count = std::min(kWindowLength - mSums.count, inCount - done);
         if (mSums.count == 0) mWindowStart = position;
@@ -43,6 +45,7 @@ void AudioPhaseMeterComponent::Process(std::int64_t inPosition, float** inChanne
         mHistory.FinishSlot(std::min(mWindowStart, position), std::max(mWindowStart, position));
         mSums = {};
     }
+    mPosition = position;
 }
 
 void AudioPhaseMeterComponent::ScanPhase(float** inChannels, std::int64_t inOffset, std::int64_t inCount) {

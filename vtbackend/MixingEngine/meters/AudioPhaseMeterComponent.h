@@ -1,7 +1,6 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/meters/AudioMeterComponentBase.h"
-#include "vtbackend/MixingEngine/meters/MeterHistory.h"
 
 #include <array>
 #include <atomic>
@@ -11,31 +10,20 @@
 namespace vtb {
 
 /// The correlation of two channels, one value for 1024 samples, read back smoothed.
-class AudioPhaseMeterComponent : public AudioMeterComponentBase {
+class AudioPhaseMeterComponent : public AudioMeterComponentBase<std::atomic<float>> {
 public:
     using Ptr = boost::intrusive_ptr<AudioPhaseMeterComponent>;
 
     using AudioMeterComponentBase::AudioMeterComponentBase;
     vidavad::UTF16String GetCompID() const override { return u"Velto.PhaseMeter"; }
-    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
-    /// while rendering.
-    void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength);
+    void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) override;
     void SetEnabled(bool inEnabled) { mEnabled = inEnabled; }
     void SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond);
     /// -1 to 1, the mean of the last reads; 0 when nothing is known for the position.
     float GetPhaseMeterValue(std::int64_t inPosition);
 
-    void Reset() override {
-        AudioMeterComponentBase::Reset();
-        mHistory.Reset();
-    }
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
-
-protected:
-    void PrepareHistory() override {
-        if (!mInitialised) InitMeter(GetAudioFormat(), 0);
-    }
 
 private:
     static constexpr std::size_t kSmoothedReads = 9;
@@ -47,9 +35,9 @@ private:
     void ScanPhase(float** inChannels, std::int64_t inOffset, std::int64_t inCount);
     float GetCorrelation() const;
 
-    MeterHistory<std::atomic<float>> mHistory;
     Sums mSums;
     std::int64_t mWindowStart = 0;  ///< where the current window begins, in the direction of playback
+    std::int64_t mPosition = 0;     ///< where the last block ended, in that direction
 
     // Reader
     std::array<float, kSmoothedReads> mReads{};
@@ -59,7 +47,6 @@ private:
     std::atomic<std::int32_t> mFirstChannel{0};
     std::atomic<std::int32_t> mSecondChannel{0};
     std::atomic<bool> mEnabled{false};
-    std::atomic<bool> mInitialised{false};
 };
 
 }  // namespace vtb
