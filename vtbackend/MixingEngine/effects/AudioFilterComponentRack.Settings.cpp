@@ -271,7 +271,7 @@ AudioFilterComponentRack::Ptr AudioFilterComponentRack::Clone(bool inProxies) co
 AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const SlotInfo& inSlot, bool inProxies) const {
     SlotInfo copy(nullptr, inSlot.power);
     copy.unknownSettings = inSlot.unknownSettings;
-    const FilterPtr effect = inSlot.component ? inSlot.component->GetAudioFilter() : nullptr;
+    const FilterPtr effect = inSlot.GetEffect();
     if (!effect) return copy;
     FilterPtr newEffect = inProxies ? nullptr : Filter::Clone(effect);
     if (!newEffect) newEffect = new AudioFilterProxy(effect);
@@ -298,7 +298,7 @@ void AudioFilterComponentRack::UpdateAudioComponentGroupAfterCopy(const AudioCom
 
 void AudioFilterComponentRack::AwakeFromZombieState() {
     for (const auto& [slot, info] : mSlots)
-        if (const FilterPtr effect = GetSlotEffect(slot); effect && effect->IsProxy()) WakeZombie(*info.component);
+        if (const FilterPtr effect = info.GetEffect(); effect && effect->IsProxy()) WakeZombie(*info.component);
     SetSlotInfos(mSlots);
 }
 
@@ -306,7 +306,7 @@ void AudioFilterComponentRack::AwakeFromZombieState() {
 AudioFilterComponentRack::FilterPtr AudioFilterComponentRack::GetMissingEffect() const {
     if (!IsHeard()) return nullptr;
     for (const auto& [slot, info] : mSlots)
-        if (const FilterPtr effect = GetSlotEffect(slot); info.active && info.power && effect->IsProxy()) return effect;
+        if (const FilterPtr effect = info.GetEffect(); info.active && info.power && effect->IsProxy()) return effect;
     return nullptr;
 }
 

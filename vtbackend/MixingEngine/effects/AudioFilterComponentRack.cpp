@@ -70,11 +70,6 @@ bool AudioFilterComponentRack::GetSlotInfoForIndex(std::uint32_t inSlot, SlotInf
     return true;
 }
 
-AudioFilterComponentRack::FilterPtr AudioFilterComponentRack::GetSlotEffect(std::uint32_t inSlot) const {
-    const AudioFilterComponent::Ptr component = GetSlotVtComp(inSlot);
-    return component ? component->GetAudioFilter() : nullptr;
-}
-
 std::uint32_t AudioFilterComponentRack::GetSlotOfEffect(const FilterPtr& inEffect) const {
     for (const auto& [slot, info] : mSlots)
         if (info.component && info.component->GetAudioFilter() == inEffect) return slot;
@@ -91,35 +86,27 @@ std::uint32_t AudioFilterComponentRack::GetNextFreeSlot(std::uint32_t inFirst) c
     return kNoSlot;
 }
 
-bool AudioFilterComponentRack::IsSlotActive(std::uint32_t inSlot) const {
-    const SlotInfo info = GetSlotInfo(inSlot);
-    return info.component && info.active;
+bool AudioFilterComponentRack::HasSlot(bool (*inIsSought)(const SlotInfo&)) const {
+    return std::any_of(mSlots.begin(), mSlots.end(), [=](const auto& slot) { return inIsSought(slot.second); });
 }
 
 bool AudioFilterComponentRack::HasSlotEffects() const {
-    return std::any_of(mSlots.begin(), mSlots.end(), [](const auto& slot) { return slot.second.component; });
-}
-
-bool AudioFilterComponentRack::HasRenderableSlotEffects() const {
-    return std::any_of(mSlots.begin(), mSlots.end(),
-                       [](const auto& slot) { return IsRenderable(slot.second.component); });
+    return HasSlot([](const SlotInfo& slot) { return slot.component != nullptr; });
 }
 
 bool AudioFilterComponentRack::HasDelayedSlotEffects() const {
-    return std::any_of(mSlots.begin(), mSlots.end(), [](const auto& slot) {
-        return slot.second.component && slot.second.component->GetInitialDelay() > 0;
-    });
+    return HasSlot([](const SlotInfo& slot) { return slot.component && slot.component->GetInitialDelay() > 0; });
 }
 
 bool AudioFilterComponentRack::HasEffectsWithSideChain() const {
-    return std::any_of(mSlots.begin(), mSlots.end(), [this](const auto& slot) {
-        const FilterPtr effect = GetSlotEffect(slot.first);
+    return HasSlot([](const SlotInfo& slot) {
+        const FilterPtr effect = slot.GetEffect();
         return effect && effect->GetSideChainTargetBusChannelCount() != 0;
     });
 }
 
-bool AudioFilterComponentRack::IsRenderable(const AudioFilterComponent::Ptr& inComponent) {
-    const FilterPtr effect = inComponent ? inComponent->GetAudioFilter() : nullptr;
+bool AudioFilterComponentRack::IsRenderable(const SlotInfo& inSlot) {
+    const FilterPtr effect = inSlot.GetEffect();
     if (!effect) return false;
     Filter::BusList inputs, outputs;
     effect->GetBusConfiguration(inputs, outputs);
@@ -188,7 +175,7 @@ void AudioFilterComponentRack::RemoveSlotEffect(std::uint32_t inSlot, void* inUs
 void AudioFilterComponentRack::ClearRack() {
     const SlotMap slots = mSlots;
     for (const auto& [slot, info] : slots)
-        if (info.component && info.component->GetAudioFilter()) mWillRemoveComponent(info.component->GetAudioFilter());
+        if (const FilterPtr effect = info.GetEffect()) mWillRemoveComponent(effect);
     SetSlotInfos({});
 }
 
@@ -251,7 +238,7 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
     if (&inSlots != &mSlots) mSlots = inSlots;
     const ComponentList before = std::exchange(mComponents, {});
     for (auto& [slot, info] : mSlots) {
-        info.active = IsRenderable(info.component);
+        info.active = IsRenderable(info);
         if (!info.component) continue;
         // It may be new, or come from another rack, or from the time before a change.
         info.component->SetAudioFormat(mFormat);
@@ -263,12 +250,10 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
         if (info.active) mComponents.push_back(info.component);
     }
     RebuildEffectGroup();
-    for (const auto& [slot, info] : mSlots) {
-        const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
-        if (effect && !effect->IsProxy())
+    for (const auto& [slot, info] : mSlots)
+        if (const FilterPtr effect = info.GetEffect(); effect && !effect->IsProxy())
             mChannelMapConnections.emplace_back(
                 effect->ConnectChannelMapChanged([this, filter = effect.get()] { OnChannelMapChanged(filter); }));
-    }
 }
 
 void AudioFilterComponentRack::RebuildEffectGroup() {
@@ -411,7 +396,7 @@ void AudioFilterComponentRack::SetSampleRate(std::int32_t inSampleRate) {
 void AudioFilterComponentRack::SetAudioFilterHost(lumaudiofilterhost::IAudioFilterHost* inHost) {
     mFilterHost = inHost;
     for (const auto& [slot, info] : mSlots)
-        if (const FilterPtr effect = GetSlotEffect(slot)) effect->SetAudioFilterHost(inHost);
+        if (const FilterPtr effect = info.GetEffect()) effect->SetAudioFilterHost(inHost);
 }
 
 void AudioFilterComponentRack::SetAutomationMode(AutomationMode inMode) {

@@ -59,6 +59,7 @@ public:
         SlotInfo(AudioFilterComponent::Ptr inComponent, bool inPower)
             : component(std::move(inComponent)), power(inPower) {}
         void Swap(SlotInfo& ioOther) { std::swap(*this, ioOther); }
+        FilterPtr GetEffect() const { return component ? component->GetAudioFilter() : nullptr; }
         bool operator==(const SlotInfo& inOther) const {
             return component == inOther.component && power == inOther.power;
         }
@@ -96,13 +97,13 @@ public:
     bool GetSlotInfoForIndex(std::uint32_t inSlot, SlotInfo& outInfo) const;
     void GetSlotInfos(SlotMap& outSlots) const { outSlots = mSlots; }
     AudioFilterComponent::Ptr GetSlotVtComp(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).component; }
-    FilterPtr GetSlotEffect(std::uint32_t inSlot) const;
+    FilterPtr GetSlotEffect(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).GetEffect(); }
     std::uint32_t GetSlotOfEffect(const FilterPtr& inEffect) const;
     std::uint32_t GetSlotForComponent(const FilterPtr& inEffect) const;
     bool IsSlotPowered(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).power; }
-    bool IsSlotActive(std::uint32_t inSlot) const;
+    bool IsSlotActive(std::uint32_t inSlot) const { return GetSlotInfo(inSlot).active; }
     bool HasSlotEffects() const;
-    bool HasRenderableSlotEffects() const;
+    bool HasRenderableSlotEffects() const { return HasSlot(IsRenderable); }
     bool HasDelayedSlotEffects() const;
     bool HasEffectsWithSideChain() const;
     bool Empty() const { return mComponents.empty(); }
@@ -202,7 +203,8 @@ private:
     void OnChannelMapChanged(const FilterPtr& inEffect);
     bool IsHeard() const;
     void MakeDirtyIfHeard();
-    static bool IsRenderable(const AudioFilterComponent::Ptr& inComponent);
+    static bool IsRenderable(const SlotInfo& inSlot);
+    bool HasSlot(bool (*inIsSought)(const SlotInfo&)) const;
     static void TurnIntoZombie(AudioFilterComponent& ioComponent);
     static void WakeZombie(AudioFilterComponent& ioComponent);
     static bool MoveEffectImpl(SlotMap& ioSlots, std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow);
