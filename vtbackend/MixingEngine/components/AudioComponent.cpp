@@ -378,12 +378,11 @@ void AudioComponent::ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer
 
 void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inSliceSize,
                                           std::int64_t inPosition, std::int64_t inSequencePosition) {
-    const std::int64_t offset = ioBuffer->GetOffset();
+    SlicedBuffer buffer(*ioBuffer);
     for (std::int64_t done = 0; done < inCount; done += inSliceSize) {
-        ioBuffer->SetOffset(offset + done);
+        buffer.MoveTo(done);
         ProcessInplace(inPosition + done, ioBuffer, std::min(inSliceSize, inCount - done), inSequencePosition + done);
     }
-    ioBuffer->SetOffset(offset);
 }
 
 // ---- Side chain
