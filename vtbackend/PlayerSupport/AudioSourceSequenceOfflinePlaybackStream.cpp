@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zedevirav/ServiceThread.h"
@@ -11,7 +12,6 @@
 #include "vtbackend/rendering/AudioIOPortInfo.h"
 
 #include <algorithm>
-#include <stdexcept>
 #include <utility>
 
 namespace vtb {
@@ -63,28 +63,28 @@ public:
     bool HasWork() const override { return !mHasEnded; }
     Result Serve() override {
         try {
-            if (!mStream.mHasEffect) throw std::runtime_error("The effect is in use.");
-            if (mStream.mEffect->GetNumberOfInputChannels() < mStream.mChannels)
-                throw std::invalid_argument("The effect does not take this many channels.");
-            if (mStream.mEffect->IsAwaited()) {
-                mHasEnded = true;
-                mStream.StopPlayer();
-                return kDone;
-            }
-            if (mHasLastPass || !mStream.mEffect->OfflineProcessFinished()) return kLater;
-            if (mLoopEnd > mLoopBack)
-                mStream.mEffect->StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);
-            else
-                mHasLastPass = true;
-            return kLater;
+            if (GoesOn()) return kLater;
         } catch (...) {
-            mHasEnded = true;
-            mStream.OnFailure(std::current_exception());  // without a main loop this object may be gone then
+            vidavad::debug::TraceFailure("The effect of a preview has failed");
         }
+        mHasEnded = true;
+        mStream.StopPlayer();  // without a main loop this object may be gone then
         return kDone;
     }
 
 private:
+    bool GoesOn() {
+        vtc::AudioOfflineComponent& effect = *mStream.mEffect;
+        const bool takesChannels = effect.GetNumberOfInputChannels() >= mStream.mChannels;
+        if (!mStream.mHasEffect || !takesChannels || effect.IsAwaited()) return false;
+        if (mHasLastPass || !effect.OfflineProcessFinished()) return true;
+        if (mLoopEnd > mLoopBack)
+            effect.StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);
+        else
+            mHasLastPass = true;
+        return true;
+    }
+
     AudioSourceSequenceOfflinePlaybackStream& mStream;
     const std::int64_t mLoopBack, mLoopEnd;
     bool mHasLastPass = false;  // all of it is made; it may still be heard
@@ -186,10 +186,6 @@ void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPositi
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mWatch.reset();
-    {
-        const std::lock_guard lock(mFailureLock);
-        mFailure = nullptr;
-    }
     AdjustPlayRange();
     mEffectEnd = GetEndTime();
     if (!mHasEffect) mHasEffect = mEffect->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
@@ -223,22 +219,9 @@ void AudioSourceSequenceOfflinePlaybackStream::OnMediaReady() {
 }
 
 /// On the playback thread.
-void AudioSourceSequenceOfflinePlaybackStream::OnFailure(std::exception_ptr inFailure) {
-    {
-        const std::lock_guard lock(mFailureLock);
-        mFailure = std::move(inFailure);
-    }
-    StopPlayer();
-}
-
 void AudioSourceSequenceOfflinePlaybackStream::StopPlayer() {
     zedevirav::MainThread::CallFunction(
         [stream = boost::intrusive_ptr<PlaybackStream>(this)] { stream->GetAbortedSignal()(stream); });
-}
-
-std::exception_ptr AudioSourceSequenceOfflinePlaybackStream::GetFailure() const {
-    const std::lock_guard lock(mFailureLock);
-    return mFailure;
 }
 
 /// Whoever only scrubs hears nothing, and so waits for nothing.

@@ -10,9 +10,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
-#include <exception>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace lumaudiofilterhost {
@@ -68,8 +66,6 @@ public:
     virtual void SetPhaseMeterOn(bool inOn) { mPhaseMeter->SetEnabled(inOn); }
     virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() { return mFrequencyAnalysis.get(); }
     virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() { return mPhaseScope.get(); }
-    /// What the effect has thrown in the last run; null: it has not failed.
-    std::exception_ptr GetFailure() const;
 
 protected:
     void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
@@ -86,7 +82,6 @@ private:
     void StartAnew();      // while it plays: the effect's output no longer fits
     void ReleaseEffect();  // others may use it from then on
     void OnMediaReady();
-    void OnFailure(std::exception_ptr inFailure);
     void StopPlayer();
     void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
 
@@ -110,8 +105,6 @@ private:
     std::int64_t mEffectEnd = 0;               // of the range that the effect was started with
     bool mHasEffect = false;                   // from the pre-roll to the end of playback
     std::unique_ptr<Watch> mWatch;             // while the effect runs
-    mutable std::mutex mFailureLock;
-    std::exception_ptr mFailure;
 };
 
 }  // namespace vtb

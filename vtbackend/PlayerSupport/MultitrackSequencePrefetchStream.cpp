@@ -55,27 +55,22 @@ struct MultitrackSequencePrefetchStream::Queue {
     boost::signals2::scoped_connection formatChanged, clipChanged, busyChanged;
 };
 
-/// What the render side is to know after an edit.
-struct MultitrackSequencePrefetchStream::Update {
-    std::uint32_t revision = 0;
-    std::shared_ptr<QueueSet> set;  ///< afterwards the one before
-};
-
 /// Another thread may be using the installed set just when it is to be exchanged; then the message comes round again.
 class MultitrackSequencePrefetchStream::UpdateMessage : public RealtimeMessage {
 public:
-    UpdateMessage(boost::intrusive_ptr<MultitrackSequencePrefetchStream> inStream, std::unique_ptr<Update> inUpdate)
-        : mStream(std::move(inStream)), mUpdate(std::move(inUpdate)) {}
+    UpdateMessage(boost::intrusive_ptr<MultitrackSequencePrefetchStream> inStream, std::shared_ptr<QueueSet> inSet)
+        : mStream(std::move(inStream)), mSet(std::move(inSet)), mRevision(mStream->mLatestRevision) {}
 
     Result ExecuteOnRealtimeThread() override {
-        mIsInstalled = mStream->Install(*mUpdate);
+        mIsInstalled = mStream->Install(mSet, mRevision);
         return kGoOn;
     }
     Result ExecuteOnControlThread() override { return mIsInstalled ? kFinished : kGoOn; }
 
 private:
     const boost::intrusive_ptr<MultitrackSequencePrefetchStream> mStream;
-    const std::unique_ptr<Update> mUpdate;
+    std::shared_ptr<QueueSet> mSet;  ///< afterwards the one before
+    const std::uint32_t mRevision;
     bool mIsInstalled = false;
 };
 
@@ -88,7 +83,7 @@ MultitrackSequencePrefetchStream::MultitrackSequencePrefetchStream(DocumentPtr i
     ConnectDocument();
     const auto group = mDocument->GetAudioTrackGroup();
     const Tracks tracks(group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
-    if (const auto update = CreateUpdate({}, tracks)) Install(*update);
+    if (auto set = CreateSet({}, tracks)) Install(set, mLatestRevision);
 }
 
 // ---- Following the document
@@ -173,12 +168,12 @@ void MultitrackSequencePrefetchStream::OnClipFormatChanged(const AudioClipPtr& i
 
 /// Of the clips, and the tracks with all that lies on them.
 void MultitrackSequencePrefetchStream::UpdateQueues(Clips inClips, Tracks inTracks) {
-    if (auto update = CreateUpdate(std::move(inClips), std::move(inTracks)))
-        GetMessageQueue()->Post(new UpdateMessage(this, std::move(update)));
+    if (auto set = CreateSet(std::move(inClips), std::move(inTracks)))
+        GetMessageQueue()->Post(new UpdateMessage(this, std::move(set)));
 }
 
 /// Null when there is the same to read of them as before.
-auto MultitrackSequencePrefetchStream::CreateUpdate(Clips inClips, Tracks inTracks) -> std::unique_ptr<Update> {
+auto MultitrackSequencePrefetchStream::CreateSet(Clips inClips, Tracks inTracks) -> std::shared_ptr<QueueSet> {
     std::vector<QueuePtr> added;
     Sources left, entered;
     const auto look = [&](const auto& inOwner, bool inIsRead) {
@@ -216,10 +211,8 @@ auto MultitrackSequencePrefetchStream::CreateUpdate(Clips inClips, Tracks inTrac
 
     GiveNumbers(added);
     for (const QueuePtr& queue : added) entered.push_back({queue->number, queue->entry});
-    auto update = std::make_unique<Update>();
-    update->set = ExchangeSources(left, entered);
-    update->revision = ++mLatestRevision;
-    return update;
+    ++mLatestRevision;
+    return ExchangeSources(left, entered);
 }
 
 /// A clip or track that has a number keeps it, for another player of the session may be reading under it. Only copies,
@@ -279,13 +272,13 @@ void MultitrackSequencePrefetchStream::ReadAnew(Queue& ioQueue) {
 }
 
 /// Between two blocks. False: somebody is using the set at this moment.
-bool MultitrackSequencePrefetchStream::Install(Update& ioUpdate) {
+bool MultitrackSequencePrefetchStream::Install(std::shared_ptr<QueueSet>& ioSet, std::uint32_t inRevision) {
     std::unique_lock lock(mSetLock, std::try_to_lock);
     if (!lock && GetMessageQueue()->GetProcessing()) return false;
     if (!lock) lock.lock();  // no device waits while nothing plays
-    if (mInstalledRevision > ioUpdate.revision) return true;
-    mInstalledRevision = ioUpdate.revision;
-    SwapPrefetchQueues(ioUpdate.set);
+    if (mInstalledRevision > inRevision) return true;
+    mInstalledRevision = inRevision;
+    SwapPrefetchQueues(ioSet);
     return true;
 }
 

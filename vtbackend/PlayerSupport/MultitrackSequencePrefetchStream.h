@@ -53,7 +53,6 @@ private:
     using QueuePtr = std::shared_ptr<Queue>;
     using Clips = std::set<boost::intrusive_ptr<Clip>>;
     using Tracks = std::set<AudioClipTrackPtr>;
-    struct Update;
     class UpdateMessage;
 
     void ConnectDocument();
@@ -64,13 +63,13 @@ private:
     void OnClipFormatChanged(const AudioClipPtr& inClip);
 
     void UpdateQueues(Clips inClips, Tracks inTracks = {});
-    std::unique_ptr<Update> CreateUpdate(Clips inClips, Tracks inTracks);
+    std::shared_ptr<QueueSet> CreateSet(Clips inClips, Tracks inTracks);
     void GiveNumbers(const std::vector<QueuePtr>& inAdded);
     QueuePtr CreateQueue(const AudioClipPtr& inClip);
     QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
     void ReadAnew(const Track* inTrack);
     void ReadAnew(Queue& ioQueue);
-    bool Install(Update& ioUpdate);
+    bool Install(std::shared_ptr<QueueSet>& ioSet, std::uint32_t inRevision);
 
     const DocumentPtr mDocument;
     std::vector<boost::signals2::scoped_connection> mConnections;

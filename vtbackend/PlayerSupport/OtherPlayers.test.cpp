@@ -9,7 +9,6 @@
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioReaderPrefetchSource.h"
-#include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 
 #include <atomic>
 #include <limits>
@@ -224,29 +223,27 @@ TEST_F(OtherPlayersThreads, WhoeverScrubsInAPreviewHearsNothing) {
     ExpectSame(Run(2000), Channels(2, Samples(2000)));
 }
 
-TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStopsAndSaysWhy) {
+TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStops) {
     document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
     for (const bool isRefused : {false, true}) {
         const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
         isRefused ? effect->TakeStereoOnly() : effect->Fail();
         Connect(NewPlayerFactory::Create(document, effect, false));
-        const auto stream =
-            boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
         bool isTold = false;
         const boost::signals2::scoped_connection stopped =
-            stream->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
+            player->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
         player->Play();
         while (!isTold) store.Pump();
         EXPECT_TRUE(player->IsStopped());
-        EXPECT_TRUE(stream->GetFailure());
     }
 }
 
 TEST_F(OtherPlayersThreads, APreviewTakesNoEffectFromTheOperationThatAppliesIt) {
     const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
     Connect(NewPlayerFactory::Create(document, effect, false));
-    const auto stream =
-        boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
+    bool isTold = false;
+    const boost::signals2::scoped_connection stopped =
+        player->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
     const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(
         effect, u"", u"", document, {{0, document->GetAudioSourceChannel(0)}}, 0, kLength, false, {}));
     std::atomic<bool> isClosed{false};
@@ -254,7 +251,7 @@ TEST_F(OtherPlayersThreads, APreviewTakesNoEffectFromTheOperationThatAppliesIt) 
     std::thread worker([&] { operation->ProcessStart(true); });
     store.PumpUntil([&] { return operation->GetProgress() > 0.0f; });
     player->Play();
-    store.PumpUntil([&] { return stream->GetFailure() && player->IsStopped(); });
+    store.PumpUntil([&] { return isTold && player->IsStopped(); });
     Connect({});  // as when the effect's window closes
     isClosed = true;
     isClosed.notify_all();
