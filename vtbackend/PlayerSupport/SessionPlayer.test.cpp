@@ -378,6 +378,30 @@ TEST_F(SessionPlayerThreads, BackwardsItSoundsLikeTheMixTurnedRound) {
     }
 }
 
+TEST_F(SessionPlayerThreads, BackwardsTheVolumeAndPanOfAClipMoveAsSmoothly) {
+    const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, kFrame, 0, session->GetAudioFormat(),
+                                                             test::MakeDocument({std::vector<float>(kFrame, 0.5f)}));
+    session->AddAudioSourceSequenceClip(clip, AddTrack(), true, true);
+    UseSession();
+    player->SetSpeed(-1.0f);
+    const auto expectGlide = [&](const AudioComponent& inComponent, float inFirst, float inLast) {
+        const auto parameter = inComponent.GetAudioParameterList()->GetSharedAudioParameter(0);
+        for (const auto& [position, value] : {std::pair(std::int64_t(0), inFirst), std::pair(kFrame, inLast)})
+            parameter->GetKeyframeContainer()->InsertKeyframe(
+                position, parameter->GetNormalizer()->GetNormalizedValue(value), false, true);
+        player->SetPosition(kFrame);
+        player->Play();
+        const test::Samples heard = Run(kFrame - 1000, 700)[1];
+        float jump = 0;
+        for (std::size_t i = 1; i < heard.size(); ++i) jump = std::max(jump, std::abs(heard[i] - heard[i - 1]));
+        EXPECT_GT(std::abs(heard.back() - heard.front()), 0.1f);
+        EXPECT_LT(jump, 1e-3f);
+        player->StopSynchronous(true, true);
+    };
+    expectGlide(*clip->GetVolumeComponent(), 0.25f, 1.0f);
+    expectGlide(*clip->GetPanComponent(), -80.0f, 80.0f);
+}
+
 TEST_F(SessionPlayerThreads, BackwardsTheAutomationOfEffectsIsFollowedToTheStart) {
     constexpr std::int64_t kStart = 1000;
     const test::TestFilter::Installation installation(300);

@@ -308,9 +308,12 @@ void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inB
         inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
             mInput->SetOffset(inBlock.GetOffset(inDone, inPiece));
             ReadContent(inState, inPiece.position, inPiece.count);
-            if (const auto& volume = inState.chain->volume)
-                volume->ProcessBlockInplace(inState.ToContent(inPiece.position), mInput, inPiece.count,
-                                            inBlock.position + inDone - inState.start, slices);
+            const auto& volume = inState.chain->volume;
+            if (!volume) return;
+            const std::int64_t position = inState.ToContent(inPiece.position);
+            if (inBlock.isReverse) volume->Render_Resume(position);  // what was heard last lies behind it
+            volume->ProcessBlockInplace(position, mInput, inPiece.count, inBlock.position + inDone - inState.start,
+                                        slices);
         });
     mInput->SetOffset(0);
     if (inBlock.isReverse) mInput->FlipData();
@@ -346,15 +349,22 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
     return count == inCount;
 }
 
-// Only the effects hear the block as it is played; everything else depends on where a sample lies.
+// Only the effects and a pan that moves hear the block as it is played; the rest depends on where a sample lies.
 void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
     Chain& chain = *inState.chain;
     if (inState.effects && !inState.effects->CanDoInplace()) RunEffects(inState, inBlock);
-    if (inBlock.isReverse) mInput->FlipData();
+    const auto turn = [&] {
+        if (inBlock.isReverse) mInput->FlipData();
+    };
+    turn();
     const std::int64_t position = inState.ToContent(inBlock.position);
     const std::int64_t sequencePosition = inBlock.position - inState.start;
     ApplyFades(*inState.fades, sequencePosition, inBlock.count);
-    if (chain.output) RunStage(*chain.output, position, inState, inBlock);
+    if (chain.output) {
+        turn();
+        RunStage(*chain.output, position, inState, inBlock);
+        turn();
+    }
     if (chain.mute) chain.mute->ProcessInplace(position, mInput, inBlock.count, sequencePosition);
     if (chain.channelMap) RunStage(*chain.channelMap, position, inState, inBlock);
 }
