@@ -115,8 +115,8 @@ TEST(PowerFailure, StoredDocumentsKeepTheirAudioWhileOthersCloseAndChange) {
             session.Store(takes);
             moments.push_back(disk.GetLength());
         }
+        disk.Stop();  // before they close
     }
-    disk.Stop();
     const std::size_t end = disk.GetLength();
     ForEachFailure(moments.front(), end, 12, [&](const PowerFailure& inFailure) {
         AudioFileSystem::Terminate();
@@ -139,8 +139,8 @@ TEST(PowerFailure, AnotherOneInTheMiddleOfTheRecoveryTakesNothingMore) {
             takes.push_back({test::MakeDocument(audio), audio});
             session.Store(takes);
         }
+        first.Stop();  // before they close
     }
-    first.Stop();
     for (const test::Arrived arrived : {test::Arrived::kNothing, test::Arrived::kTornBy512}) {
         AudioFileSystem::Terminate();
         first.Restore({first.GetLength(), arrived});
@@ -256,12 +256,11 @@ TEST(PowerFailure, ADocumentKeepsItsAudioWhenItsFileIsReplaced) {
         saved = take.audio;
         ASSERT_TRUE(test::Save(store.host, media, path)->DidSaveComplete());
         session.Store({take});
+        disk.Stop();  // before it closes
     }
-    const std::size_t end = disk.GetLength();
-    disk.Stop();
     for (const test::Arrived arrived : test::kAllStates) {
         AudioFileSystem::Terminate();
-        disk.Restore({end, arrived});
+        disk.Restore({disk.GetLength(), arrived});
         ASSERT_NO_FATAL_FAILURE(StartAgain(store.store));
         session.ExpectAllBack(session.GetLast());
         EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == saved);

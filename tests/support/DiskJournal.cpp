@@ -26,11 +26,9 @@ void Put(std::string& ioFile, std::int64_t inPosition, const char* inBytes, std:
     std::copy_n(inBytes, inCount, ioFile.begin() + inPosition);
 }
 
-std::int64_t GetBirth(int inFolder, const char* inPath) {
-    struct statx status {};
-    const int flags = AT_SYMLINK_NOFOLLOW | (*inPath ? 0 : AT_EMPTY_PATH);
-    if (::statx(inFolder, inPath, flags, STATX_BTIME, &status) != 0) return 0;
-    return status.stx_btime.tv_sec * std::int64_t{1'000'000'000} + status.stx_btime.tv_nsec;
+/// By which the system finds what is open there, whatever name it has.
+std::string GetLink(int inDescriptor) {
+    return "/proc/self/fd/" + std::to_string(inDescriptor);
 }
 
 }  // namespace
@@ -40,6 +38,11 @@ DiskJournal::DiskJournal(const fs::path& inFolder) : mFolder(inFolder) {
     Set(this);
 }
 
+DiskJournal::~DiskJournal() {
+    Stop();
+    for (const int descriptor : mHeldFiles) ::close(descriptor);
+}
+
 void DiskJournal::Stop() {
     if (Get() == this) Set(nullptr);
 }
@@ -47,10 +50,8 @@ void DiskJournal::Stop() {
 void DiskJournal::TakeSnapshot() {
     for (const auto& entry : fs::recursive_directory_iterator(mFolder)) {
         if (entry.is_directory()) mSubfolders.push_back(entry.path());
-        struct stat status {};
-        if (!entry.is_regular_file() || ::stat(entry.path().c_str(), &status) != 0) continue;
-        const FileNumber file =
-            Notice({status.st_dev, status.st_ino, GetBirth(AT_FDCWD, entry.path().c_str())}, entry.path(), true);
+        if (!entry.is_regular_file()) continue;
+        const FileNumber file = Notice(entry.path(), entry.path(), true);
         mChanges.push_back({.kind = Change::kSyncFile, .file = file, .position = std::ssize(mChanges)});
         mChanges.push_back({.kind = Change::kSyncFolder,
                             .path = entry.path().parent_path().string(),
@@ -63,10 +64,13 @@ std::size_t DiskJournal::GetLength() const {
     return mChanges.size();
 }
 
-DiskJournal::FileNumber DiskJournal::Notice(const Identity& inIdentity, const std::string& inPath,
-                                            bool inWithContents) {
+/// Holds the file, so that no other one gets its number from the system.
+DiskJournal::FileNumber DiskJournal::Notice(const std::string& inLink, const std::string& inPath, bool inWithContents) {
     if (!IsInside(inPath)) return 0;
-    mFiles[inIdentity] = ++mLastFile;
+    struct stat status {};
+    mHeldFiles.push_back(::open(inLink.c_str(), O_PATH | O_CLOEXEC));
+    if (::fstat(mHeldFiles.back(), &status) != 0) return 0;
+    mFiles[{status.st_dev, status.st_ino}] = ++mLastFile;
     mChanges.push_back({.kind = Change::kMake, .file = mLastFile, .path = inPath});
     if (inWithContents) NoticeContents(mLastFile, inPath);
     return mLastFile;
@@ -80,12 +84,10 @@ void DiskJournal::NoticeContents(FileNumber inFile, const std::string& inPath) {
 DiskJournal::FileNumber DiskJournal::FindFile(int inDescriptor) {
     struct stat status {};
     if (::fstat(inDescriptor, &status) != 0 || !S_ISREG(status.st_mode)) return 0;
-    const Identity identity{status.st_dev, status.st_ino, GetBirth(inDescriptor, "")};
-    const auto known = mFiles.find(identity);
+    const auto known = mFiles.find({status.st_dev, status.st_ino});
     if (known != mFiles.end()) return known->second;
     std::error_code error;
-    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor), error);
-    return Notice(identity, path, true);
+    return Notice(GetLink(inDescriptor), fs::read_symlink(GetLink(inDescriptor), error), true);
 }
 
 int DiskJournal::Create(const char* inPath, int inFlags, mode_t inRights) {
@@ -93,8 +95,7 @@ int DiskJournal::Create(const char* inPath, int inFlags, mode_t inRights) {
     struct stat status {};
     const bool isNew = ::lstat(inPath, &status) != 0;
     const int descriptor = Disk::Create(inPath, inFlags, inRights);
-    if (descriptor >= 0 && isNew && ::fstat(descriptor, &status) == 0)
-        Notice({status.st_dev, status.st_ino, GetBirth(descriptor, "")}, inPath, false);
+    if (descriptor >= 0 && isNew) Notice(GetLink(descriptor), inPath, false);
     return descriptor;
 }
 
@@ -127,7 +128,7 @@ int DiskJournal::Sync(int inDescriptor) {
         const std::lock_guard lock(mMutex);
         file = FindFile(inDescriptor);
         std::error_code error;
-        const std::string path = fs::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor), error).string();
+        const std::string path = fs::read_symlink(GetLink(inDescriptor), error).string();
         if (file == 0) folder = path;
         if (file != 0 && !mWrittenFiles.contains(file)) NoticeContents(file, path);  // a format plug-in wrote it
         covered = std::ssize(mChanges);
@@ -148,14 +149,8 @@ int DiskJournal::Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken)
 
 int DiskJournal::Remove(const char* inPath) {
     const std::lock_guard lock(mMutex);
-    struct stat status {};
-    const bool isThere = ::lstat(inPath, &status) == 0;
-    const std::int64_t birth = GetBirth(AT_FDCWD, inPath);
     const int result = Disk::Remove(inPath);
-    if (result == 0 && IsInside(inPath)) {
-        if (isThere) mFiles.erase({status.st_dev, status.st_ino, birth});
-        mChanges.push_back({.kind = Change::kRemove, .path = inPath});
-    }
+    if (result == 0 && IsInside(inPath)) mChanges.push_back({.kind = Change::kRemove, .path = inPath});
     return result;
 }
 

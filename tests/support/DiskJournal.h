@@ -15,6 +15,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace test {
@@ -41,7 +42,7 @@ class DiskJournal final : public Disk {
 public:
     /// What lies in the folder by now is on the disk. Files that others write there are noticed when they are synced.
     explicit DiskJournal(const std::filesystem::path& inFolder);
-    ~DiskJournal() override { Stop(); }
+    ~DiskJournal() override;
 
     std::size_t GetLength() const;
     void Stop();  // from here on the disk is a common one
@@ -64,16 +65,11 @@ private:
         std::string bytes = {};
     };
     class Remains;
-    struct Identity {
-        std::uint64_t device, number;
-        std::int64_t birth;  // the system gives numbers again
-        auto operator<=>(const Identity&) const = default;
-    };
 
     void TakeSnapshot();
     /// Notices the file when it is new to us. 0 for one outside of the folder.
     FileNumber FindFile(int inDescriptor);
-    FileNumber Notice(const Identity& inIdentity, const std::string& inPath, bool inWithContents);
+    FileNumber Notice(const std::string& inLink, const std::string& inPath, bool inWithContents);
     void NoticeContents(FileNumber inFile, const std::string& inPath);
     bool IsInside(const std::string& inPath) const { return inPath.starts_with(mFolder.string() + "/"); }
 
@@ -82,7 +78,8 @@ private:
 
     mutable std::mutex mMutex;
     std::vector<Change> mChanges;
-    std::map<Identity, FileNumber> mFiles;
+    std::map<std::pair<dev_t, ino_t>, FileNumber> mFiles;
+    std::vector<int> mHeldFiles;
     std::set<FileNumber> mWrittenFiles;  // by those whose writes we see
     FileNumber mLastFile = 0;
 };
