@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <array>
@@ -72,6 +73,7 @@ public:
     void AddCopies(const AudioCopies& inCopies);
     void ForgetCopies(const AudioCopies& inCopies);
 
+    Drive::Ptr GetDrive() const { return Drive::Of(mFolder); }
     bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;

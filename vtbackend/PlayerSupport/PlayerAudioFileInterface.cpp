@@ -59,6 +59,7 @@ std::uint64_t PlayerAudioFileInterface::GetFileChannel(std::uint64_t inChannel) 
 }
 
 void PlayerAudioFileInterface::MakeTemporaryFile() {
+    const afs::Patience patience;  // on a full disk others may have to give up some room first
     mFile = AudioFileSystem::AudioFileCreate(mFormat);
     if (mFile) mFile->SetIsHighPriorityWrite(true);
 }

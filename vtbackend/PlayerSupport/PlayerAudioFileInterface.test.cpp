@@ -6,6 +6,7 @@
 #include "support/TestDrive.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
@@ -112,6 +113,19 @@ TEST_F(TakeFileThreads, GoesOnElsewhereWhenItsDriveRefusedSomeOfItAndSleepsSince
     take->EndWrite();
     WaitForDisks();
     EXPECT_TRUE(IsWhole(take->GetVirtualAudioFile()));
+}
+
+/// A player has a file for the next take at any time, also when a conversion is taken back while it plays.
+TEST(TakeFile, IsReadyInAWindowThoughAFullDiskHasOnlyWhatOthersGaveUp) {
+    const test::ManualClock clock;  // nothing is given free by itself
+    test::AudioStore store;
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    std::vector<float> samples(300'000);
+    AudioFileSystem::AudioFileCreate(format)->WriteChannels(0, std::ssize(samples), {samples.data()}, 0, 0);
+    store.SetFree(0);
+    const vidavad::filesupport::NoDisk window(vidavad::filesupport::NoDisk::kMoment);
+    const PlayerAudioFileInterface take(format);
+    EXPECT_TRUE(take.GetVirtualAudioFile()->IsCurrentBlockValid());
 }
 
 TEST_F(TakeFileThreads, GoesToTemporaryStorageWhenItsFileCannotBeMadeInTheEnd) {
