@@ -162,6 +162,7 @@ void RandomSession::Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack) {
     const std::int64_t overlap = neighbour->GetEndTime() - inClip->GetStartTime();
     if (neighbour == inClip || overlap < 1 || overlap > length || neighbour->GetStartTime() >= inClip->GetStartTime())
         return;
+    mNeighbours.insert({inClip, neighbour});
     if (neighbour->GetZOrder() > inClip->GetZOrder()) {
         inClip->SetStackFadeInParams(neighbour, {.start = overlap / 3, .end = overlap, .fadeIn = true});
     } else {

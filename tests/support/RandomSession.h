@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <random>
+#include <set>
 #include <vector>
 
 namespace test {
@@ -58,6 +59,8 @@ private:
 
     std::minstd_rand mRandom;
     std::vector<vtb::AudioSourceSequence::Ptr> mAudio;
+    /// Also those that were removed, as an undo history has them. Players hear a moment later that one has ended.
+    std::set<ClipPtr> mNeighbours;
 };
 
 }  // namespace test
