@@ -24,7 +24,7 @@ PlayList::PlayList(PlayList&& ioOther)
       mEndItemsChanged(std::move(ioOther.mEndItemsChanged)),
       mOrderChanged(std::move(ioOther.mOrderChanged)) {
     *mSelf = this;
-    ioOther.mIndex.reset();
+    ioOther.mIndex.clear();
 }
 
 PlayList::~PlayList() {
@@ -56,7 +56,7 @@ void PlayList::AddPlayListItem(const PlayListItem::Ptr& inItem, std::int32_t inI
 
 PlayList::ItemList::iterator PlayList::AddPlayListItem(const PlayListItem::Ptr& inItem, ItemList::iterator inBefore,
                                                        bool inNotify) {
-    mIndex.reset();
+    mIndex.clear();
     const auto added = mItems.insert(inBefore, inItem);
     ConnectToPlayListItems({inItem});
     if (inNotify) mItemsAdded({inItem});
@@ -68,7 +68,7 @@ void PlayList::AddPlayListItems(const ItemVector& inItems, std::int32_t inIndex)
 }
 
 void PlayList::AddPlayListItems(const ItemVector& inItems, ItemList::iterator inBefore) {
-    mIndex.reset();
+    mIndex.clear();
     mItems.insert(inBefore, inItems.begin(), inItems.end());
     ConnectToPlayListItems(inItems);  // first: a listener may take them out again
     mItemsAdded(inItems);
@@ -101,7 +101,7 @@ void PlayList::RemovePlayListItems(const IndexedItems& inItems) {
 void PlayList::RemovePlayListItems(const ItemVector& inItems, bool inNotify) {
     DisconnectFromPlayListItems(inItems);
     if (!inItems.empty()) {
-        mIndex.reset();
+        mIndex.clear();
         const ItemSet removed = MakeSet(inItems);
         mItems.remove_if([&](const PlayListItem::Ptr& inItem) { return removed.count(inItem.get()) > 0; });
     }
@@ -127,7 +127,7 @@ std::size_t PlayList::InsertIndexedPlayListItems(const IndexedItems& inItems, bo
 
 /// Takes out as many entries of each item as are given: those that stand at their new place already, then the first.
 void PlayList::TakeOut(const IndexedItems& inItems) {
-    mIndex.reset();
+    mIndex.clear();
     std::unordered_map<const PlayListItem*, std::size_t> counts;
     for (const auto& [index, item] : inItems) ++counts[item.get()];
     const auto takeOutIf = [&](const auto& inIsWanted) {
@@ -164,7 +164,7 @@ void PlayList::ReorderIndexedPlayListItems(const IndexedItems& inItems) {
 template <class Iterator>
 bool PlayList::MoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector& inItems) {
     if (inItems.empty() || mItems.empty()) return false;
-    mIndex.reset();
+    mIndex.clear();
     const ItemSet selected = MakeSet(inItems);
     bool hasRoom = false, hasMoved = false;
     for (Iterator entry = inBegin; entry != inEnd; ++entry) {
@@ -292,13 +292,16 @@ void PlayList::DisconnectFromPlayListItems(const ItemVector& inItems) {
 
 /// Many markers change one by one, when time is inserted before them. The list is looked through once for all of them.
 PlayList::ItemVector PlayList::FindItemsOf(const Marker* inMarker) {
-    const std::uint64_t revision = PlayListItem::GetMarkerRevision();
-    if (!mIndex || mIndex->markerRevision != revision) {
-        mIndex = Index{revision, {}};
-        for (const PlayListItem::Ptr& item : mItems) mIndex->items[item->GetMarker().get()].push_back(item);
-    }
-    const auto found = mIndex->items.find(inMarker);
-    return found == mIndex->items.end() ? ItemVector() : found->second;
+    if (mIndex.empty())
+        for (const PlayListItem::Ptr& item : mItems) mIndex[item->GetMarker().get()].push_back(item);
+    const auto found = mIndex.find(inMarker);
+    return found == mIndex.end() ? ItemVector() : found->second;
+}
+
+/// It may have taken another marker.
+void PlayList::OnPlayListItemChanged(const PlayListItem::Ptr& inItem) {
+    mIndex.clear();
+    mItemChanged(inItem);
 }
 
 /// A listener may let go of the playlist in answer to the first change.

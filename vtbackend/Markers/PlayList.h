@@ -6,7 +6,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -96,17 +95,14 @@ protected:
     ItemList::iterator FindPlayListIteratorAtLocation(std::int32_t inIndex);
     void ConnectToPlayListItems(const ItemVector& inItems);
     void DisconnectFromPlayListItems(const ItemVector& inItems);
-    void OnPlayListItemChanged(const PlayListItem::Ptr& inItem) { mItemChanged(inItem); }
+    void OnPlayListItemChanged(const PlayListItem::Ptr& inItem);
     void OnMarkerChanged(const Marker::Ptr& inMarker);
     void OnEndMarkerChanged(const Marker::Ptr& inMarker);
     void OnMarkerRemovedFromMarkerContainer(const MarkerVector& inMarkers);
 
 private:
     using ItemSet = std::unordered_set<const PlayListItem*>;
-    struct Index {
-        std::uint64_t markerRevision;
-        std::unordered_map<const Marker*, ItemVector> items;  // in the order of the list
-    };
+    using ItemsByMarker = std::unordered_map<const Marker*, ItemVector>;  // in the order of the list
 
     static ItemSet MakeSet(const ItemVector& inItems);
     ItemVector FindItemsOf(const Marker* inMarker);
@@ -117,7 +113,7 @@ private:
     static bool CanMoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector& inItems);
 
     ItemList mItems;
-    std::optional<Index> mIndex;  // made when it is needed; none once the list has changed
+    ItemsByMarker mIndex;  // made when it is needed; empty once the list, or an item in it, has changed
     /// Who hears the signals that this playlist is connected to: the slots find it here after a move too. Null when it
     /// is gone.
     std::shared_ptr<PlayList*> mSelf;

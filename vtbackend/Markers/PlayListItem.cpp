@@ -13,7 +13,6 @@ void PlayListItem::SetNumLoops(std::uint32_t inNumLoops) {
 
 void PlayListItem::SetContents(const PlayListItem& inOther) {
     if (mMarker == inOther.mMarker && mNumLoops == inOther.mNumLoops) return;
-    if (mMarker != inOther.mMarker) ++sMarkerRevision;
     mMarker = inOther.mMarker;
     mNumLoops = inOther.mNumLoops;
     mItemChanged(this);

@@ -4,8 +4,6 @@
 
 #include <boost/signals2.hpp>
 
-#include <atomic>
-
 namespace vtb {
 
 /// A range marker in a playlist, and how often it plays there. Belongs to the main thread.
@@ -26,16 +24,11 @@ public:
     void SetContents(const PlayListItem& inOther);
     Ptr Clone() const { return new PlayListItem(mMarker, mNumLoops); }  // over the same marker
 
-    /// Another number each time that any item takes another marker.
-    static std::uint64_t GetMarkerRevision() { return sMarkerRevision; }
-
     boost::signals2::connection ConnectItemChanged(const ItemSignal::slot_type& inSlot) {
         return mItemChanged.connect(inSlot);
     }
 
 private:
-    static inline std::atomic<std::uint64_t> sMarkerRevision = 0;
-
     Marker::Ptr mMarker;
     std::uint32_t mNumLoops;  // what a file says is not limited, and goes back unchanged
     ItemSignal mItemChanged;
