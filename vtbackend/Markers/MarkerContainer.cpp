@@ -18,19 +18,11 @@ MarkerContainer::~MarkerContainer() {
     Clear();
 }
 
-void MarkerContainer::AddMarker(const Marker::Ptr& inMarker) {
-    AddMarkers({inMarker});
-}
-
 void MarkerContainer::AddMarkers(const MarkerVector& inMarkers) {
     MarkerVector added;
     std::copy_if(inMarkers.begin(), inMarkers.end(), std::back_inserter(added),
                  [this](const Marker::Ptr& inMarker) { return DoAddMarker(inMarker); });
     if (!added.empty()) mMarkersAdded(added);
-}
-
-void MarkerContainer::RemoveMarker(const Marker::Ptr& inMarker) {
-    RemoveMarkers({inMarker});
 }
 
 void MarkerContainer::RemoveMarkers(const MarkerVector& inMarkers) {
@@ -113,53 +105,35 @@ std::int64_t MarkerContainer::FindTimeOfNextMarker(std::int64_t inTime, std::int
                                                    Marker::Ptr& outMarker) const {
     outMarker = nullptr;
     if (inTime >= inLimit - 1) return -1;
+    std::int64_t nearest = inLimit;
+    const auto offer = [&](std::int64_t inBoundary, const Marker::Ptr& inMarker) {
+        if (inBoundary <= inTime || inBoundary >= nearest) return;
+        nearest = inBoundary;
+        outMarker = inMarker;
+    };
     const auto next = mMarkers.upper_bound(inTime);
-    const Marker::Ptr startMarker = next != mMarkers.end() && next->first < inLimit ? next->second : nullptr;
-    if (!inIncludeEnds) {
-        outMarker = startMarker;
-        return startMarker ? startMarker->GetStart() : -1;
-    }
-
-    Marker::Ptr endMarker;
-    std::int64_t end = inLimit;
-    for (auto entry = mMarkers.lower_bound(0); entry != next && entry != mMarkers.end() && entry->first <= inTime;
-         ++entry) {
-        const std::int64_t candidate = entry->first + entry->second->GetLength();
-        if (candidate <= inTime || candidate >= end) continue;
-        end = candidate;
-        endMarker = entry->second;
-    }
-    const std::int64_t start = startMarker ? startMarker->GetStart() : 0;
-    const bool isStart = start > 0 && (!endMarker || start <= end);
-    outMarker = isStart ? startMarker : endMarker;
-    if (!outMarker) return -1;
-    return isStart ? start : end;
+    if (next != mMarkers.end() && (!inIncludeEnds || next->first > 0)) offer(next->first, next->second);
+    for (auto entry = mMarkers.lower_bound(0); inIncludeEnds && entry != mMarkers.end() && entry->first <= inTime;
+         ++entry)
+        offer(entry->first + entry->second->GetLength(), entry->second);
+    return outMarker ? nearest : -1;
 }
 
 std::int64_t MarkerContainer::FindTimeOfPreviousMarker(std::int64_t inTime, bool inIncludeEnds,
                                                        Marker::Ptr& outMarker) const {
     outMarker = nullptr;
     if (inTime <= 1) return -1;
+    std::int64_t nearest = inIncludeEnds ? 0 : -1;
+    const auto offer = [&](std::int64_t inBoundary, const Marker::Ptr& inMarker) {
+        if (inBoundary >= inTime || inBoundary <= nearest) return;
+        nearest = inBoundary;
+        outMarker = inMarker;
+    };
     const auto begin = mMarkers.lower_bound(0), here = mMarkers.lower_bound(inTime);
-    const Marker::Ptr startMarker = begin == here ? nullptr : std::prev(here)->second;
-    if (!inIncludeEnds) {
-        outMarker = startMarker;
-        return startMarker ? startMarker->GetStart() : -1;
-    }
-
-    Marker::Ptr endMarker;
-    std::int64_t end = 0;
-    for (auto entry = begin; entry != here; ++entry) {
-        const std::int64_t candidate = entry->first + entry->second->GetLength();
-        if (candidate >= inTime || candidate <= end) continue;
-        end = candidate;
-        endMarker = entry->second;
-    }
-    const std::int64_t start = startMarker ? startMarker->GetStart() : 0;
-    const bool isStart = start > 0 && start >= end;
-    outMarker = isStart ? startMarker : endMarker;
-    if (!outMarker) return -1;
-    return isStart ? start : end;
+    if (begin != here) offer(std::prev(here)->first, std::prev(here)->second);
+    for (auto entry = begin; inIncludeEnds && entry != here; ++entry)
+        offer(entry->first + entry->second->GetLength(), entry->second);
+    return outMarker ? nearest : -1;
 }
 
 void MarkerContainer::Traverse(Visitor inVisitFunc, bool inSkipSameStart, bool inAlwaysMore) const {

@@ -29,9 +29,9 @@ public:
     MarkerContainer(const MarkerContainer&) = delete;
 
     // A marker is held once. What changes nothing is not told.
-    void AddMarker(const Marker::Ptr& inMarker);
+    void AddMarker(const Marker::Ptr& inMarker) { AddMarkers({inMarker}); }
     void AddMarkers(const MarkerVector& inMarkers);
-    void RemoveMarker(const Marker::Ptr& inMarker);
+    void RemoveMarker(const Marker::Ptr& inMarker) { RemoveMarkers({inMarker}); }
     void RemoveMarkers(const MarkerVector& inMarkers);
     void Clear() { RemoveMarkers(GetAllMarkers()); }
 
