@@ -64,9 +64,8 @@ void SpectralDataManager::Initialize() {
     using namespace vidavad::threads;
     const std::lock_guard lock(mLock);
     mRunning = true;
-    mStopped = false;
     mExecutor = CreateSubExecutor(CreateIOBoundExecutor(), 1);
-    mExecutor->CallAsynchronously([this] { SpectralWorkerLoop(); });
+    for (std::size_t i = 0; i < mQueue.size(); ++i) mExecutor->CallAsynchronously([this] { ServeNextRequest(); });
 }
 
 void SpectralDataManager::Terminate() {
@@ -78,36 +77,25 @@ void SpectralDataManager::Terminate() {
     }
     CancelCurrentRequest(nullptr);
     if (!executor) return;
-    mWork.notify_one();
     executor->Terminate();
     executor->WaitUntilDrained();
 }
 
-void SpectralDataManager::SpectralWorkerLoop() {
-    while (WaitForRequest()) ProcessCurrentRequest();
-    const std::lock_guard lock(mLock);
-    mStopped = true;
-}
-
-/// False when the worker is to end.
-bool SpectralDataManager::WaitForRequest() {
-    std::unique_lock lock(mLock);
-    mWork.wait(lock, [&] { return !mRunning || !mQueue.empty(); });
-    if (!mRunning) return false;
-    mCurrent = std::move(mQueue.front());
-    mQueue.pop_front();
-    return true;
-}
-
-void SpectralDataManager::ProcessCurrentRequest() {
-    SpectralDataRequest::Ptr request = GetCurrentRequest();
+/// Runs once for every request that was put into the queue, also for those that have left it.
+void SpectralDataManager::ServeNextRequest() {
+    SpectralDataRequest::Ptr request;
+    {
+        const std::lock_guard lock(mLock);
+        if (mQueue.empty()) return;
+        request = mCurrent = mQueue.front();
+        mQueue.pop_front();
+    }
     try {
         request->ProcessSpectralRequest();
     } catch (const std::exception&) {  // out of memory, most likely: the next one may need less
         vidavad::debug::TraceFailure("A spectral request failed");
     }
     const std::lock_guard lock(mLock);
-    mCurrent.swap(request);
     mCurrent.reset();
 }
 
@@ -181,12 +169,10 @@ bool SpectralDataManager::ReorderQueue(const SpectralDataRequest& inRequest, Que
 }
 
 void SpectralDataManager::EnqueueRequest(const SpectralDataRequest::Ptr& inRequest) {
-    {
-        const std::lock_guard lock(mLock);
-        if (!mRunning) return;  // nobody would serve it, and it holds its document
-        mQueue.push_back(inRequest);
-    }
-    mWork.notify_one();
+    const std::lock_guard lock(mLock);
+    if (!mRunning) return;  // nobody would serve it, and it holds its document
+    mQueue.push_back(inRequest);
+    if (mExecutor) mExecutor->CallAsynchronously([this] { ServeNextRequest(); });
 }
 
 template <class Predicate>
@@ -239,7 +225,7 @@ void SpectralDataManager::WriteWorkerState(vidavad::UTF16StringStream& ioPage) c
     ioPage << "Thread Count:  " << static_cast<std::int32_t>(mExecutor->GetThreadCount()) << "\r\n"
            << "Terminated:  " << ToText(mExecutor->IsTerminated()) << "\r\n"
            << "Request Process Enabled:  " << ToText(mRunning) << "\r\n"
-           << "Request Process Stopped:  " << ToText(mStopped) << "\r\n";
+           << "Request Process Stopped:  " << ToText(!mRunning) << "\r\n";
 }
 
 // What documents call.

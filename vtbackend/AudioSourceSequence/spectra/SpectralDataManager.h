@@ -6,7 +6,6 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -54,17 +53,13 @@ private:
     template <class Predicate>
     void RemoveRequestsIf(const Predicate& inPredicate);
 
-    void SpectralWorkerLoop();
-    bool WaitForRequest();
-    void ProcessCurrentRequest();
+    void ServeNextRequest();
 
     mutable std::mutex mLock;
     Queue mQueue;
     SpectralDataRequest::Ptr mCurrent;
     std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> mExecutor;  // between Initialize and Terminate
     bool mRunning = true;                                                   // false from Terminate to Initialize
-    bool mStopped = false;                                                  // the worker has ended
-    std::condition_variable mWork;
 };
 
 /// For views that are zoomed out: the document's own columns, coarse at first.
