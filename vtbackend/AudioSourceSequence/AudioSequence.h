@@ -46,17 +46,37 @@ public:
     vidavad::utility::Guid GetID() const { return mID; }
     zodedezezuriz::AudioFormat GetAudioFormat() const;
 
-    boost::signals2::connection ConnectAudioChanged(const AudioChangedSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectSequenceFormatChanged(const FormatChangedSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPeakGenerationStarted(const DocumentSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPeakGenerationFinished(const DocumentSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectAudioChanged(const AudioChangedSignal::slot_type& inSlot) {
+        return mAudioChanges.Connect(inSlot);
+    }
+    boost::signals2::connection ConnectSequenceFormatChanged(const FormatChangedSignal::slot_type& inSlot) {
+        return mFormatChanged.connect(inSlot);
+    }
+    boost::signals2::connection ConnectPeakGenerationStarted(const DocumentSignal::slot_type& inSlot) {
+        return mPeakGenerationStarted.connect(inSlot);
+    }
+    boost::signals2::connection ConnectPeakGenerationFinished(const DocumentSignal::slot_type& inSlot) {
+        return mPeakGenerationFinished.connect(inSlot);
+    }
     /// Groups are called in ascending order, before the slots without one.
-    boost::signals2::connection ConnectPeakGenerationFinished(const DocumentSignal::slot_type& inSlot, int inGroup);
-    boost::signals2::connection ConnectPeakGenerationFinishedToQueue(const DocumentSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectSpectralDataUpdate(const SpectralDataSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPitchProfileScanStarted(const DocumentSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPitchProfileScanFinished(const DocumentSignal::slot_type& inSlot);
-    boost::signals2::connection ConnectPitchProfileScanFinishedToQueue(const DocumentSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectPeakGenerationFinished(const DocumentSignal::slot_type& inSlot, int inGroup) {
+        return mPeakGenerationFinished.connect(inGroup, inSlot);
+    }
+    boost::signals2::connection ConnectPeakGenerationFinishedToQueue(const DocumentSignal::slot_type& inSlot) {
+        return mPeakGenerationFinishedToQueue.connect(inSlot);
+    }
+    boost::signals2::connection ConnectSpectralDataUpdate(const SpectralDataSignal::slot_type& inSlot) {
+        return mSpectralDataUpdate.connect(inSlot);
+    }
+    boost::signals2::connection ConnectPitchProfileScanStarted(const DocumentSignal::slot_type& inSlot) {
+        return mPitchProfileScanStarted.connect(inSlot);
+    }
+    boost::signals2::connection ConnectPitchProfileScanFinished(const DocumentSignal::slot_type& inSlot) {
+        return mPitchProfileScanFinished.connect(inSlot);
+    }
+    boost::signals2::connection ConnectPitchProfileScanFinishedToQueue(const DocumentSignal::slot_type& inSlot) {
+        return mPitchProfileScanFinishedToQueue.connect(inSlot);
+    }
 
 protected:
     AudioSequence();

@@ -317,33 +317,16 @@ void AudioSourceChannel::ContinueSource(const AudioSource::Ptr& inSource, std::i
 
 std::int64_t AudioSourceChannel::GetLengthAtEnd(const AudioSource::Ptr& inSource) const {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetLengthAtEnd");
-    std::int64_t start = GetDuration();
-    for (bool isMore = true; isMore;) {
-        isMore = false;
-        mPieces.ForEach(start - 1, start, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-            if (inPiece.source != inSource) return;
-            start = inPieceStart;
-            isMore = start > 0;
-        });
-    }
-    return GetDuration() - start;
+    std::int64_t length = 0;
+    mPieces.ForEach(0, GetDuration(), [&](std::int64_t, const Piece& inPiece) {
+        length = inPiece.source == inSource ? length + inPiece.length : 0;
+    });
+    return length;
 }
 
 PieceTable AudioSourceChannel::GetPieces() const {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetPieces");
     return mPieces;
-}
-
-AudioSourceChannel::Backup AudioSourceChannel::MakeBackup() const {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::MakeBackup");
-    return {mPieces, new pk::PeakChannel(CreateWidePeak(0, GetDuration(), pk::PeakState::Outdated))};
-}
-
-void AudioSourceChannel::PutBack(Backup inBackup) {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutBack");
-    std::swap(mPieces, inBackup.pieces);
-    mPeaks.swap(inBackup.peaks);
-    mSpecReader->Restart();
 }
 
 boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,

@@ -87,13 +87,6 @@ public:
 
     /// As they are now. A copy costs a few words.
     PieceTable GetPieces() const;
-    /// For an edit that may fail on its way. Putting it back takes no memory; the peaks are then measured anew.
-    struct Backup {
-        PieceTable pieces;
-        pk::PeakChannel::Ptr peaks;
-    };
-    Backup MakeBackup() const;
-    void PutBack(Backup inBackup);
     /// Whole blocks that touch the range.
     boost::shared_ptr<AudioSourceBlockMap> CopyAllBlocksInTimeRange(std::int64_t inStart, std::int64_t inEnd) const;
     /// Blocks cut to the range, with its peaks.

@@ -157,11 +157,6 @@ void AudioSourceSequence::SetAudioComponent(const boost::intrusive_ptr<AudioComp
     mAudioComponentChanged(component, old);
 }
 
-boost::signals2::connection AudioSourceSequence::ConnectAudioComponentChanged(
-    const ComponentChangedSignal::slot_type& inSlot) {
-    return mAudioComponentChanged.connect(inSlot);
-}
-
 boost::intrusive_ptr<AudioFilter> AudioSourceSequence::GetVtPreviewComponent() const {
     return mPreviewComponent;
 }

@@ -1,11 +1,8 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
-#include <new>
-#include <utility>
 #include <vector>
 
 namespace vtb {
@@ -33,33 +30,16 @@ bool FitsRate(const AudioSelection& inSelection, int inDocument) {
 
 }  // namespace
 
-/// One that runs out of memory on its way leaves the audio as it was.
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
     {
         const EditLock lock(mChannelMapLock);
         Change change;
-        const std::int64_t duration = mDuration;
-        std::vector<AudioSourceChannel::Backup> before;
-        for (const auto& [index, channel] : mChannels) before.push_back(channel->MakeBackup());
-        bool isEdited = false;
-        try {
-            isEdited = inEdit(change);
-        } catch (...) {
-            auto backup = before.begin();
-            for (const auto& [index, channel] : mChannels) channel->PutBack(std::move(*backup++));
-            mDuration = duration;
-            MeasureEditedAudio();
-            throw;
-        }
+        const bool isEdited = inEdit(change);
         MeasureEditedAudio();
         if (!isEdited) return false;
         mAudioChanges.Note(change);
     }
-    try {
-        TellAudioChanges();
-    } catch (const std::bad_alloc&) {  // it is done all the same
-        vidavad::debug::TraceFailure("Not everybody was told of an edit");
-    }
+    TellAudioChanges();
     return true;
 }
 

@@ -112,14 +112,7 @@ void AudioSourceSequence::ScanEditedPeaks() {
     if (mOverviewScan.IsStopped() || HasWholeOverview()) return;
     mOverviewScan.Announce();
     const bool isHeeded = mOverviewScan.IsRunning() && !pk::PeakThreadQueue::IsCancelled(*this);
-    if (isHeeded || pk::PeakThreadQueue::IsPending(this)) return;
-    try {
-        pk::PeakThreadQueue::Queue(this, true);
-    } catch (const std::bad_alloc&) {
-        // The edit stands. The next one asks again, unless the document is in line already, with nobody to start it.
-        pk::PeakThreadQueue::Leave(this);
-        ForgetPeakRequests();
-    }
+    if (!isHeeded && !pk::PeakThreadQueue::IsPending(this)) pk::PeakThreadQueue::Queue(this, true);
 }
 
 void AudioSourceSequence::QueuePeakScan(bool inNotify) {

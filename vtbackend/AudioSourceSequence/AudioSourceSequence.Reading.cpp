@@ -92,15 +92,12 @@ std::vector<AudioSourceChannel::Ptr> AudioSourceSequence::GetChannels(std::uint6
 bool AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                                float* const* outSelected, float* const* outRest) {
     const auto get = [](float* const* inBuffers, std::uint64_t i) { return inBuffers ? inBuffers[i] : nullptr; };
-    bool isRead = true;
     if (!HasValidSpectralSelection()) {  // all of it is selected, and nobody waits for who plays it from a slow disk
-        const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [](const AudioSourceChannel&) { return 0; });
-        for (std::size_t i = 0; i < excerpts.size(); ++i) {
-            if (float* const selected = get(outSelected, i)) isRead = excerpts[i].Read(selected) && isRead;
+        for (std::uint64_t i = 0; i < inBufferCount; ++i)
             if (float* const rest = get(outRest, i)) std::fill_n(rest, inCount, 0.0f);
-        }
-        return isRead;
+        return GetAudioData(inStart, inCount, inBufferCount, outSelected, false);
     }
+    bool isRead = true;
     const std::vector<AudioSourceChannel::Ptr> channels = GetChannels(inBufferCount);
     for (std::size_t i = 0; i < channels.size(); ++i) {
         float *const selected = get(outSelected, i), *const rest = get(outRest, i);

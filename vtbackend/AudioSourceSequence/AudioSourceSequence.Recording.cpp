@@ -29,10 +29,9 @@ bool FindGrowingChannels(const AudioSourceSequence::ChannelMap& inChannels, std:
     for (const auto& [index, channel] : inChannels) {
         if (i == inCount) break;
         if (inMask[static_cast<std::ptrdiff_t>(i)] != kNotRecorded) {
-            const auto blocks = channel->CopyAllBlocksInTimeRange(inBlockStart, inBlockStart + 1);
-            const auto block = blocks->find(inBlockStart);
-            if (block == blocks->end()) return false;
-            outRecorded.push_back({channel, inSamples[i], block->second->GetEndTime()});
+            const Piece block = channel->GetPieces().GetPiece(inBlockStart);
+            if (!block.source) return false;
+            outRecorded.push_back({channel, inSamples[i], inBlockStart + block.length});
         }
         ++i;
     }
@@ -118,10 +117,6 @@ void AudioSourceSequence::RemoveRoom(const AudioSource::Ptr& inSilence) {
         for (const auto& [index, channel] : mChannels) length = std::min(length, channel->GetLengthAtEnd(inSilence));
     }
     if (length < kLastPosition) Trim(length);
-}
-
-boost::signals2::connection AudioSourceSequence::ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
-    return mRecordingDataAdded.connect(inSlot);
 }
 
 namespace {

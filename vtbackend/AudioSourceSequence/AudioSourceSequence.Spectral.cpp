@@ -141,9 +141,4 @@ void AudioSourceSequence::SetPlayOnlySelectedFrequencies(bool inOnly) {
     if (mSpectralMuteComponent) mSpectralMuteComponent->SetParam(AudioMuteComponent::kMute, inOnly ? 1.0f : 0.0f);
 }
 
-boost::signals2::connection AudioSourceSequence::ConnectSpecEditRangeChanged(
-    const boost::signals2::signal<void()>::slot_type& inSlot) {
-    return mSpecEditRangeChanged.connect(inSlot);
-}
-
 }  // namespace vtb

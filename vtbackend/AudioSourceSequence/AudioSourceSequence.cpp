@@ -5,7 +5,6 @@
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -138,17 +137,10 @@ void AudioSourceSequence::SetOffline() {
     mOfflineStatusChanged(this, true);
 }
 
-boost::signals2::connection AudioSourceSequence::ConnectOfflineStatusChanged(
-    const OfflineStatusSignal::slot_type& inSlot) {
-    return mOfflineStatusChanged.connect(inSlot);
-}
-
-/// From a scan, to the main thread. Never throws: a scan tells its end also while it is unwound.
+/// From a scan, to the main thread.
 void AudioSourceSequence::PostNotice(void (*inNotify)(const Ptr& inDocument)) {
     constexpr bool kAlwaysPost = true;  // while the engine stops, nobody listens
-    vidavad::threads::InsistForAWhile("Nobody was told of a scan", [&] {
-        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
-    });
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
 }
 
 void AudioSourceSequence::TellAudioChanges() {

@@ -122,7 +122,9 @@ public:
     bool SetSampleRate(int inRate);
     void SetOffline();
     bool IsOffline() const { return mOffline; }
-    boost::signals2::connection ConnectOfflineStatusChanged(const OfflineStatusSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectOfflineStatusChanged(const OfflineStatusSignal::slot_type& inSlot) {
+        return mOfflineStatusChanged.connect(inSlot);
+    }
 
     // Edits. False, and nothing changed, when the audio has another sample rate, or what is to go doesn't begin in the
     // document. What is put in behind the end is joined to it by silence, however far that is.
@@ -173,7 +175,9 @@ public:
     /// Up to inEnd the document gets a silence of the recording's own, so that it need not grow with every piece of it.
     void ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence);
     void RemoveRoom(const AudioSource::Ptr& inSilence);  // what is left of it at the end
-    boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
+        return mRecordingDataAdded.connect(inSlot);
+    }
     /// Mode 1 moves the start, 2 the end, 3 the start with the selection collapsed onto it. The end is inclusive.
     bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
                                 const AudioSourceChannelGroup& inChannels) const;
@@ -193,7 +197,9 @@ public:
     boost::intrusive_ptr<AudioSpectralMuteComponent> GetSpectralMuteComponent() const;
     boost::intrusive_ptr<AudioComponent> GetAudioComponent() const;
     void SetAudioComponent(const boost::intrusive_ptr<AudioComponent>& inComponent);
-    boost::signals2::connection ConnectAudioComponentChanged(const ComponentChangedSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectAudioComponentChanged(const ComponentChangedSignal::slot_type& inSlot) {
+        return mAudioComponentChanged.connect(inSlot);
+    }
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetVtPreviewComponent() const;
     void SetVtPreviewComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect);
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetVtPreviewProcessComponent() const;
@@ -263,7 +269,9 @@ public:
     void SetInverseFrequencies(bool inInverse);
     void SetPlayOnlySelectedFrequencies(bool inOnly);
     bool GetPlayOnlySelectedFrequencies() const { return mPlayOnlySelectedFrequencies; }
-    boost::signals2::connection ConnectSpecEditRangeChanged(const boost::signals2::signal<void()>::slot_type& inSlot);
+    boost::signals2::connection ConnectSpecEditRangeChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {
+        return mSpecEditRangeChanged.connect(inSlot);
+    }
 
 private:
     /// What an edit did, as the audio-changed signal tells it.

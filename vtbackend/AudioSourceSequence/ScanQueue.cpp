@@ -3,7 +3,6 @@
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Debug.h"
-#include "vtbackend/layers/vidavad/Insist.h"
 
 #include <algorithm>
 #include <utility>
@@ -77,22 +76,16 @@ void ScanQueue::Run(const Entry& inEntry, const Job& inJob) {
         ~End() { queue.EndRun(); }
     };
     const End end{*this};
-    if (IsCancelled(*inEntry.document)) return ForgetUnlessPending(inEntry);
+    if (IsCancelled(*inEntry.document)) {
+        if (!IsPending(inEntry.document.get())) Forget(*inEntry.document);
+        return;
+    }
     using Until = afs::Patience::Until;
     const afs::Patience patience(inEntry.waitsForDrive ? Until::kTheEnd : Until::kSilence);
-    try {
-        inJob(inEntry.document);
-    } catch (...) {
-        ForgetUnlessPending(inEntry);
-        throw;  // the executor reports it
-    }
+    inJob(inEntry.document);
     if (const afs::Drive::Ptr& sleeper = patience.GetSleeper();
         sleeper && !inEntry.waitsForDrive && inEntry.document->IsShared())
         sleeper->PostWhenAwake([this, again = Entry{inEntry.document, inEntry.isFollowed, true}] { Queue(again); });
-}
-
-void ScanQueue::ForgetUnlessPending(const Entry& inEntry) {
-    if (!IsPending(inEntry.document.get())) Forget(*inEntry.document);
 }
 
 bool ScanQueue::IsCancelled(const AudioSourceSequence& inDocument) {
@@ -107,7 +100,7 @@ void ScanQueue::EndRun() {
         std::swap(ended, mRunning);
         mIsCancelled = false;
     }
-    vidavad::threads::Insist([this] { StartNext(); });  // nobody else starts those in line
+    StartNext();
 }
 
 std::list<ScanQueue::Waiting>::iterator ScanQueue::Find(const AudioSourceSequence* inDocument) {

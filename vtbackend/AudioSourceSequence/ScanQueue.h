@@ -75,7 +75,6 @@ private:
 
     void Run(const Entry& inEntry, const Job& inJob);
     void EndRun();
-    void ForgetUnlessPending(const Entry& inEntry);
     void ForgetAll(const std::list<Entry>& inEntries);
     void Erase(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
     std::list<Waiting>::iterator Find(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
