@@ -12,7 +12,6 @@ using namespace vtb;
 
 namespace {
 
-constexpr float kMixingError = 1e-4f;
 /// After the turn of a loop automated controls glide for a cycle to where they belong. Only missing sound shows there.
 constexpr float kGlideError = 1.0f;
 constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
@@ -41,7 +40,8 @@ void RandomDay::Play() {
 }
 
 void RandomDay::PlaySession() {
-    Use({.player = PickPlayer(mSession->windows), .isBackwards = Pick(4) == 0});
+    const SessionPtr session = PickSession();
+    Use({.player = PickPlayer(session->windows), .session = session, .isBackwards = Pick(4) == 0});
     MoveAnywhere();
     Press(&zedevirav::Player::Play);
 }
@@ -70,34 +70,40 @@ void RandomDay::Record() {
 
 /// Into a clip on a track of its own. It is a take as soon as it ends.
 void RandomDay::RecordInSession() {
-    const auto format = mSession->document->GetAudioFormat();
+    const SessionPtr session = PickSession();
+    const auto format = session->document->GetAudioFormat();
     const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
     const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"Microphone");
-    Use({.player = PickPlayer(mSession->windows), .take = take, .isRecording = true, .track = track});
-    mSession->document->AppendAudioClipTrack(track);
+    Use({.player = PickPlayer(session->windows),
+         .take = take,
+         .session = session,
+         .isRecording = true,
+         .track = track});
+    session->document->AppendAudioClipTrack(track);
     track->ArmForRecord(true);
     const auto clip = AudioSourceSequenceClip::CreateClip(0, 0, 0, format, take->document);
     clip->ArmForRecord(true);
-    mSession->document->AddAudioSourceSequenceClip(clip, track, true, true);
+    session->document->AddAudioSourceSequenceClip(clip, track, true, true);
     mPlayback.player->SetSpeed(1.0f);
     mPlayback.player->SetLooping(false);
     mPlayback.player->SetPosition(0);
     Press(&zedevirav::Player::Record);
     mDevice.Start({1});  // its beginning would wait for what the next edit changes
+    mDevice.Finish();
 }
 
 void RandomDay::Jump() {
     Listen();
     if (!mPlayback.player || mPlayback.isRecording) return;
     MoveAnywhere();
-    if (!mPlayback.take && mSession->isAutomated) Disturb(nullptr);  // its controls glide to the new place
+    if (IsAutomated()) Disturb(mPlayback.session);  // its controls glide to the new place
 }
 
 /// Into a loop, or not.
 void RandomDay::MoveAnywhere() {
     mDevice.Finish();
     mDevice.heard.assign(2, {});
-    const std::int64_t length = mPlayback.take ? mPlayback.take->GetLength() : RandomSession::kLength;
+    const std::int64_t length = mPlayback.session ? RandomSession::kLength : mPlayback.take->GetLength();
     mPlayback.loopStart = mPlayback.loopEnd = Pick(length + 1);
     if (!mPlayback.isBackwards && Pick(3) == 0) mPlayback.loopEnd += Pick(length - mPlayback.loopStart + 1);
     const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
@@ -113,26 +119,65 @@ void RandomDay::MoveAnywhere() {
 
 void RandomDay::Stop() {
     mDevice.Finish();
-    const Playback ended = std::exchange(mPlayback, {});
+    Playback ended = std::exchange(mPlayback, {});
     if (!ended.player) return;
     ended.player->StopSynchronous(true, true);
-    if (!ended.isRecording) return LetFade();
-    ended.take->audio = ReadAll(*ended.take->document);
-    if (!ended.metFullDisk) ExpectSame(ended.take->audio, GetRecorded(ended));
-    LetFade();  // what the session played meanwhile
-    if (ended.track) mSession->document->RemoveAudioClipTrack(ended.track->GetIndex());
-    AddTake(ended.take);
+    ended.saidAtLeast = std::ssize(mDevice.said[0]);
+    End(ended);
+}
+
+/// The window of what plays is closed, in the middle of a cycle.
+void RandomDay::Vanish() {
+    Playback ended = std::exchange(mPlayback, {});
+    if (!ended.player) return;
+    ActivePlayerManager::Get().SetActivePlayer({});
+    Windows& windows = ended.session ? ended.session->windows : ended.take->windows;
+    std::replace(windows.players.begin(), windows.players.end(), std::exchange(ended.player, {}), {});
+    if (!ended.isRecording) ended = {};  // and so is the document, unless somebody has it
+    End(ended);
+}
+
+void RandomDay::End(const Playback& inPlayback) {
+    LetFade();
+    if (!inPlayback.isRecording) return;
+    Take& take = *inPlayback.take;
+    take.audio = ReadAll(*take.document);
+    if (!inPlayback.metFullDisk) {
+        // In a session the first sample is the one that was played to its beginning.
+        const std::int64_t start = inPlayback.saidBefore + (inPlayback.track ? DeviceThread::kLatency : 0);
+        EXPECT_GE(start + take.GetLength(), inPlayback.saidAtLeast);
+        ExpectSame(take.audio, Cut(mDevice.said, start, take.GetLength()));
+    }
+    if (inPlayback.track) inPlayback.session->document->RemoveAudioClipTrack(inPlayback.track->GetIndex());
+    AddTake(inPlayback.take);
+}
+
+/// Another one of the same document goes on.
+void RandomDay::CloseWindow() {
+    const TakePtr take = mPlayback.take;
+    const SessionPtr session = mPlayback.session;
+    const bool wasRecording = mPlayback.isRecording;
+    if (!mPlayback.player) return;
+    Vanish();
+    Windows& windows = session ? session->windows : take->windows;
+    const bool isFirst = !windows.players[0];
+    windows.players[isFirst ? 0 : 1] =
+        session ? NewPlayerFactory::Create(session->document) : NewPlayerFactory::Create(take->document);
+    if (wasRecording) return;
+    Use({.player = windows.players[isFirst ? 1 : 0], .take = take, .session = session});
+    MoveAnywhere();
+    Press(&zedevirav::Player::Play);
 }
 
 void RandomDay::PullPlug() {
-    mDevice.Replug();
+    mDevice.Replug(static_cast<float>(PickRate()));
     while (mPlayback.player && !mPlayback.player->IsStopped()) ThreadUtils::FlushUIThreadExecutor();
     Stop();
 }
 
 /// One whose player doesn't have the device, so nothing of it is heard.
 void RandomDay::UseOtherWindow() {
-    const PlayerPtr player = PickPlayer(Pick(2) == 0 ? PickTake()->windows : mSession->windows);
+    const PlayerPtr player = PickPlayer(Pick(2) == 0 ? PickTake()->windows : PickSession()->windows);
     if (player == ActivePlayerManager::Get().GetActivePlayer()) return;
     const std::int64_t button = Pick(6);
     Tell(", button ", button);
@@ -150,22 +195,21 @@ void RandomDay::UseOtherWindow() {
     }
 }
 
-/// In a session the first sample is the one that was played to its beginning.
-Channels RandomDay::GetRecorded(const Playback& inPlayback) const {
-    const std::int64_t start = inPlayback.saidBefore + (inPlayback.track ? DeviceThread::kLatency : 0);
-    return Cut(mDevice.said, start, std::max<std::int64_t>(std::ssize(mDevice.said[0]) - start, 0));
+/// Before an edit of a take, which sessions may hold.
+void RandomDay::Disturb(const TakePtr& inTake) {
+    if (mPlayback.session || mPlayback.take == inTake) mPlayback.disturbed = kFade;
 }
 
-/// Before an edit of a take, or of the session.
-void RandomDay::Disturb(const TakePtr& inTake) {
-    if (!mPlayback.take || mPlayback.take == inTake) mPlayback.disturbed = kFade;
+/// Before an edit of a session.
+void RandomDay::Disturb(const SessionPtr& inSession) {
+    if (mPlayback.session == inSession) mPlayback.disturbed = kFade;
 }
 
 /// The next samples that are heard, if nobody disturbs it. One channel is heard on both sides.
 Channels RandomDay::GetExpected(std::int64_t inCount) const {
     const auto getAudio = [this](std::int64_t inStart, std::int64_t inLength) {
-        const Channels audio = mPlayback.take ? Cut(mPlayback.take->audio, inStart, inLength)
-                                              : PlainMixer(*mSession->document, inStart, inLength).Mix();
+        const Channels audio = mPlayback.session ? PlainMixer(*mPlayback.session->document, inStart, inLength).Mix()
+                                                 : Cut(mPlayback.take->audio, inStart, inLength);
         return Channels{audio.front(), audio.back()};
     };
     if (mPlayback.isBackwards) {
@@ -188,8 +232,8 @@ Channels RandomDay::GetExpected(std::int64_t inCount) const {
     return expected;
 }
 
-float RandomDay::GetSessionError() const {
-    return mSession->isAutomated ? kAutomationError : kMixingError;
+bool RandomDay::IsAutomated() const {
+    return mPlayback.session && mPlayback.session->isAutomated;
 }
 
 /// To what was played since the last time.
@@ -201,16 +245,18 @@ void RandomDay::Listen() {
     if (std::exchange(mPlayback.rack, rack) != rack) mPlayback.disturbed = count + kNewStart;
     if (mPlayback.disturbed > 0) {
         mPlayback.disturbed -= count;
-        if (!mPlayback.take) {  // old audio is still on its way through effects
+        if (mPlayback.session) {  // old audio is still on its way through effects
             MoveAnywhere();
             LetFade();
             mPlayback.disturbed = 0;
         }
     } else if (!mPlayback.metRefusal) {
         SCOPED_TRACE("what was heard from " + std::to_string(mPlayback.position) + " on");
-        const bool mayGlide = mSession->isAutomated && mPlayback.loopEnd > mPlayback.loopStart;
-        const float sessionError = mayGlide ? kGlideError : GetSessionError();
-        ExpectSame(mDevice.heard, GetExpected(count), mPlayback.take ? kSilence : sessionError);
+        const bool mayGlide = IsAutomated() && mPlayback.loopEnd > mPlayback.loopStart;
+        ExpectSame(mDevice.heard, GetExpected(count),
+                   mayGlide            ? kGlideError
+                   : mPlayback.session ? mPlayback.session->GetError()
+                                       : kSilence);
     }
     mDevice.heard.assign(2, {});
     mPlayback.position = mPlayback.player->GetPosition();
@@ -224,8 +270,9 @@ void RandomDay::LetFade() {
 
 void RandomDay::RunDevice() {
     std::vector<std::uint32_t> cycles(static_cast<std::size_t>(1 + Pick(8)));
-    const std::int64_t longest = mSession->isAutomated ? kLongestAutomatedCycle : DeviceThread::kLongestCycle;
+    const std::int64_t longest = IsAutomated() ? kLongestAutomatedCycle : DeviceThread::kLongestCycle;
     for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(longest));
+    mPlayback.saidAtLeast = std::ssize(mDevice.said[0]);
     mDevice.Start(cycles);
 }
 

@@ -10,22 +10,37 @@ namespace test {
 
 using namespace vtb;
 
+RandomDay::SessionPtr& RandomDay::PickSession() {
+    const std::int64_t index = Pick(std::ssize(mSessions));
+    Tell(" session ", index + 1);
+    return mSessions[static_cast<std::size_t>(index)];
+}
+
+/// Which means that its tracks must stay.
+bool RandomDay::IsRecordedIn(const SessionPtr& inSession) const {
+    return mPlayback.track && mPlayback.session == inSession;
+}
+
 void RandomDay::OpenSession() {
     if (mIsDiskFull) return;
-    if (!mPlayback.take || mPlayback.track) Stop();
-    mSession = std::make_unique<Session>(mRandom());
+    SessionPtr& session = PickSession();
+    const bool isInUse = mPlayback.session == session;
+    session = std::make_shared<Session>(mRandom());
+    if (isInUse) Vanish();
 }
 
 void RandomDay::ChangeSession() {
-    if (mPlayback.track) return;  // which could be removed
-    Disturb(nullptr);
-    mSession->Edit();
+    const SessionPtr session = PickSession();
+    if (IsRecordedIn(session)) return;
+    Disturb(session);
+    session->Edit();
 }
 
 void RandomDay::Automate() {
-    Disturb(nullptr);
-    mSession->Automate();
-    mSession->isAutomated = true;
+    const SessionPtr session = PickSession();
+    Disturb(session);
+    session->Automate();
+    session->isAutomated = true;
 }
 
 /// The user lowers the volume of a track for a while, as the session plays. From then on it moves as he did it.
@@ -33,8 +48,12 @@ void RandomDay::Ride() {
     constexpr int kMoves = 60;
     constexpr float kDepth = 0.2f;
     constexpr float kThinningError = 0.1f;  // what lies near a line through others is left out
-    if (mPlayback.track) return;
-    const auto fader = mSession->PickTrack()->GetFaderComp();
+    const SessionPtr session = PickSession();
+    if (IsRecordedIn(session)) return;
+    const RandomSession::TrackPtr track = session->PickTrack();
+    if (!track->GetPreFader())  // nobody writes a fader whose work lies in a file
+        session->document->SetPreRenderedFile(boost::dynamic_pointer_cast<AudioClipTrack>(track), nullptr);
+    const auto fader = track->GetFaderComp();
     const auto getVolume = [parameter = fader->GetAudioParameterList()->GetSharedAudioParameter(
                                 AudioFaderComponent::kVolume)](std::int64_t inPosition) {
         const auto envelope = parameter->GetKeyframeContainer();
@@ -44,7 +63,7 @@ void RandomDay::Ride() {
     std::vector<float> volumes;  // by position
     for (std::int64_t i = 0; i < 2 * RandomSession::kLength; ++i) volumes.push_back(getVolume(i));
     const std::int64_t start = Pick(RandomSession::kLength / 2);
-    Use({.player = PickPlayer(mSession->windows)});
+    Use({.player = PickPlayer(session->windows), .session = session});
     mPlayback.player->SetSpeed(1.0f);
     mPlayback.player->SetLooping(false);
     mPlayback.player->SetPosition(start);
@@ -64,29 +83,36 @@ void RandomDay::Ride() {
     }
     Stop();
     fader->SetAutomationModeOnAllParameters(kAutomationMode_Read);
-    mSession->isAutomated = true;
+    session->isAutomated = true;
     Samples ridden;
     for (std::int64_t i = 0; i < std::ssize(volumes); ++i) ridden.push_back(getVolume(i));
     ExpectSame(ridden, volumes, kThinningError);
 }
 
 void RandomDay::ReloadEffects() {
-    if (mPlayback.track) return;
-    Disturb(nullptr);
-    mSession->ReloadEffects();
+    const SessionPtr session = PickSession();
+    if (IsRecordedIn(session)) return;
+    Disturb(session);
+    session->ReloadEffects();
+}
+
+void RandomDay::TakeFreezeBack() {
+    const SessionPtr session = PickSession();
+    if (IsRecordedIn(session)) return;
+    Disturb(session);
+    session->TakeFreezeBack();
 }
 
 /// The clip follows each edit of the take. One of another rate than the session's is silent there.
 void RandomDay::PutOnTrack() {
-    Disturb(nullptr);
-    const auto group = mSession->document->GetAudioTrackGroup();
-    const auto track =
-        *(group->AudioClipTrackBegin() + Pick(static_cast<std::int64_t>(group->GetAudioClipTrackCount())));
+    const SessionPtr session = PickSession();
+    Disturb(session);
+    const AudioClipTrack::Ptr track = session->PickClipTrack();
     const std::int64_t start = Pick(RandomSession::kLength), length = 1 + Pick(2000);
     const auto clip = AudioSourceSequenceClip::CreateClip(start, start + length, Pick(2000),
-                                                          mSession->document->GetAudioFormat(), PickTake()->document);
-    clip->SetZOrder(mSession->document->GetMaxZOrder() + 1);
-    mSession->document->AddAudioSourceSequenceClip(clip, track, true, true);
+                                                          session->document->GetAudioFormat(), PickTake()->document);
+    clip->SetZOrder(session->document->GetMaxZOrder() + 1);
+    session->document->AddAudioSourceSequenceClip(clip, track, true, true);
 }
 
 }  // namespace test

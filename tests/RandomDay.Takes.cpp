@@ -60,7 +60,10 @@ void RandomDay::Redo() {
 }
 
 void RandomDay::Close() {
-    if (mTakes.size() > 1) std::erase(mTakes, PickTake());
+    if (mTakes.size() == 1) return;
+    const OpenTake* const take = PickTake().get();
+    std::erase_if(mTakes, [=](const TakePtr& inTake) { return inTake.get() == take; });
+    if (take == mPlayback.take.get()) Vanish();
 }
 
 /// A save that runs takes nothing of it.

@@ -7,6 +7,7 @@
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
@@ -264,12 +265,13 @@ void RandomDay::Measure() {
 
 /// It refuses to leave out a clip whose take was converted to another rate.
 void RandomDay::MixDown() {
-    if (mPlayback.track) return;  // it grows
+    const SessionPtr session = PickSession();
+    if (IsRecordedIn(session)) return;  // it grows
     constexpr std::int64_t kLength = RandomSession::kLength;
-    const Channels mix = PlainMixer(*mSession->document, 0, kLength).Mix();
+    const Channels mix = PlainMixer(*session->document, 0, kLength).Mix();
     const boost::intrusive_ptr<MultitrackMixdownOperation> operation(
-        new MultitrackMixdownOperation(u"", u"", mSession->document->Clone(true), 0, kLength, false));
-    const float error = GetSessionError();
+        new MultitrackMixdownOperation(u"", u"", session->document->Clone(true), 0, kLength, false));
+    const float error = session->GetError();
     Job& job = Begin(
         operation, [](Job&) {},
         [=, this](bool inHasSucceeded) {
@@ -279,7 +281,32 @@ void RandomDay::MixDown() {
             AddResult(audio, [=](const Channels& inAudio) { return AreNear(inAudio, mix, error); });
         });
     UseEffects(job);
-    job.mayFail |= HasClipOfOtherRate(*mSession->document);
+    job.mayFail |= HasClipOfOtherRate(*session->document);
+}
+
+/// The track is heard from a file, until something changes that the file holds.
+void RandomDay::Freeze() {
+    const SessionPtr session = PickSession();
+    const AudioClipTrack::Ptr track = session->PickClipTrack();
+    const auto rendersTrack = [&](const Job& inJob) {
+        const auto other = boost::dynamic_pointer_cast<TrackMixdownOperation>(inJob.operation);
+        return other && other->GetAudioClipTrack() == track;
+    };
+    if (IsRecordedIn(session) || !session->CanBeFrozen(*track) || track->IsSilenced()) return;
+    if (std::ranges::any_of(mJobs, rendersTrack)) return;  // which may hold what has changed since
+    const std::string name = vidavad::utility::UTF16to8(vidavad::utility::Guid::CreateUnique().AsString());
+    const boost::intrusive_ptr<TrackMixdownOperation> operation(new TrackMixdownOperation(
+        u"", u"", track, vidavad::filesupport::File((mFolder / "files" / name).u16string()), false));
+    track->SetPreRenderDirty(false);
+    Job& job = Begin(
+        operation, [](Job&) {},
+        [=, this](bool inHasSucceeded) {
+            if (!inHasSucceeded) return;
+            Disturb(session);
+            session->Freeze(track, operation->GetRenderedFile());
+        });
+    UseEffects(job);
+    job.mayFail |= HasClipOfOtherRate(*session->document);
 }
 
 }  // namespace test

@@ -28,19 +28,22 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"measures", 2, &RandomDay::Measure},
     {"mixes down", 4, &RandomDay::MixDown},
     {"opens another session", 1, &RandomDay::OpenSession},
-    {"changes the session", 10, &RandomDay::ChangeSession},
-    {"automates the session", 1, &RandomDay::Automate},
+    {"changes a session", 10, &RandomDay::ChangeSession},
+    {"automates a session", 1, &RandomDay::Automate},
     {"rides a volume", 2, &RandomDay::Ride},
     {"puts on a track", 2, &RandomDay::PutOnTrack},
     {"stores effects and opens them again", 2, &RandomDay::ReloadEffects},
+    {"freezes a track", 3, &RandomDay::Freeze},
+    {"takes a freeze back, or does it again", 2, &RandomDay::TakeFreezeBack},
     {"plays", 5, &RandomDay::Play},
-    {"plays the session", 5, &RandomDay::PlaySession},
+    {"plays a session", 5, &RandomDay::PlaySession},
     {"records", 3, &RandomDay::Record},
-    {"records in the session", 2, &RandomDay::RecordInSession},
+    {"records in a session", 2, &RandomDay::RecordInSession},
     {"jumps", 5, &RandomDay::Jump},
     {"stops", 4, &RandomDay::Stop},
     {"uses another window", 5, &RandomDay::UseOtherWindow},
-    {"pulls the plug", 1, &RandomDay::PullPlug},
+    {"closes the window that plays", 2, &RandomDay::CloseWindow},
+    {"goes on with another device", 1, &RandomDay::PullPlug},
     {"fills the disk, or makes room", 2, &RandomDay::FillDisk},
     {"finds that somebody has changed a file", 2, &RandomDay::TakeFileAway},
     {"leaves a drive alone until it sleeps", 4, &RandomDay::SendDriveToSleep},
@@ -50,9 +53,9 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
 RandomDay::RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int inMorning)
     : Studio(inFolder),
       mRandom(inSeed * 100 + static_cast<unsigned>(inMorning)),
-      mDiary(inFolder / "diary", std::ios::app),
-      mSession(std::make_unique<Session>(mRandom())) {
+      mDiary(inFolder / "diary", std::ios::app) {
     Tell("\nMorning ", inMorning);
+    for (SessionPtr& session : mSessions) session = std::make_shared<Session>(mRandom());
     for (const char* const name : {"files", "temp", "recovery"}) mDrives.emplace_back(mFolder / name);
     for (Take& take : mNotebook.Read()) {
         AddTake(std::move(take));
@@ -97,10 +100,11 @@ void RandomDay::DoSomething() {
     {
         SCOPED_TRACE(mDeed);
         (this->*deed->act)();
+        ThreadUtils::FlushUIThreadExecutor();
+        for (const SessionPtr& session : mSessions) session->ThawWhatChanged();
         Listen();
     }
     RunDevice();
-    ThreadUtils::FlushUIThreadExecutor();
     std::erase_if(mJobs, [](const Job& inJob) { return inJob.hasEnded; });
 }
 

@@ -42,7 +42,7 @@ public:
 private:
     /// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it.
     static constexpr std::uint32_t kLongestAutomatedCycle = 100;
-    static constexpr float kAutomationError = 0.05f;
+    static constexpr float kAutomationError = 0.05f, kMixingError = 1e-4f;
 
     using PlayerPtr = std::shared_ptr<zedevirav::Player>;
     /// Two windows show each document. Their players hear of every edit as long as it is open.
@@ -50,19 +50,21 @@ private:
         template <class Document>
         explicit Windows(const Document& inDocument)
             : players{vtb::NewPlayerFactory::Create(inDocument), vtb::NewPlayerFactory::Create(inDocument)} {}
-        const std::array<PlayerPtr, 2> players;
+        std::array<PlayerPtr, 2> players;
     };
     struct OpenTake : test::OpenTake {
         explicit OpenTake(Take inTake) : test::OpenTake{std::move(inTake)} {}
-        const Windows windows{document};
+        Windows windows{document};
         Labels labels;
     };
     using TakePtr = std::shared_ptr<OpenTake>;
     struct Session : RandomSession {
         using RandomSession::RandomSession;
-        const Windows windows{document};
+        Windows windows{document};
         bool isAutomated = false;
+        float GetError() const { return isAutomated ? kAutomationError : kMixingError; }
     };
+    using SessionPtr = std::shared_ptr<Session>;
     struct Deed {
         const char* name;
         int weight;
@@ -79,15 +81,16 @@ private:
     /// What plays or is recorded.
     struct Playback {
         PlayerPtr player;
-        TakePtr take = {};  // null: the session
+        TakePtr take = {};        // what plays, or is recorded
+        SessionPtr session = {};  // what plays, or is recorded in
         std::int64_t position = 0;
         std::int64_t loopStart = 0, loopEnd = 0;  // the same: none
         bool isBackwards = false;
         bool isRecording = false;
-        vtb::AudioClipTrack::Ptr track = {};  // of the session, for what is recorded there
-        std::int64_t saidBefore = 0;
-        bool metFullDisk = false;  // which keeps a recording from going on
-        bool metRefusal = false;   // of an effect, which is left out until the next start
+        vtb::AudioClipTrack::Ptr track = {};           // for what is recorded in the session
+        std::int64_t saidBefore = 0, saidAtLeast = 0;  // into the microphone
+        bool metFullDisk = false;                      // which keeps a recording from going on
+        bool metRefusal = false;                       // of an effect, which is left out until the next start
         boost::intrusive_ptr<vtb::AudioFilterComponentRack> rack = {};  // the take's: a conversion gives it a new one
         /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
         /// later nothing is left of that.
@@ -100,6 +103,8 @@ private:
     PlayerPtr PickPlayer(const Windows& inWindows) { return inWindows.players[static_cast<std::size_t>(Pick(2))]; }
     std::int32_t PickRate() { return std::array{44100, 48000, 48000, 96000}[static_cast<std::size_t>(Pick(4))]; }
     TakePtr PickTake();
+    SessionPtr& PickSession();
+    bool IsRecordedIn(const SessionPtr& inSession) const;
     SavedFile& PickFile();
     template <class... Values>
     void Tell(const Values&... inValues) {
@@ -134,13 +139,15 @@ private:
     void Measure();
     void MixDown();
 
-    // The session
+    // Sessions
     void OpenSession();
     void ChangeSession();
     void Automate();
     void Ride();
     void PutOnTrack();
     void ReloadEffects();
+    void Freeze();
+    void TakeFreezeBack();
 
     // The device
     void Play();
@@ -151,13 +158,16 @@ private:
     void Jump();
     void MoveAnywhere();
     void Stop();
+    void Vanish();
+    void End(const Playback& inPlayback);
+    void CloseWindow();
     void PullPlug();
     void UseOtherWindow();
     void Use(Playback inPlayback);
     void Disturb(const TakePtr& inTake);
-    float GetSessionError() const;
+    void Disturb(const SessionPtr& inSession);
+    bool IsAutomated() const;  // what plays
     Channels GetExpected(std::int64_t inCount) const;
-    Channels GetRecorded(const Playback& inPlayback) const;
     void Listen();
     void LetFade();
     void RunDevice();
@@ -178,7 +188,7 @@ private:
     Notebook mNotebook{mFolder};
     std::vector<TakePtr> mTakes;
     std::vector<SavedFile> mFiles;
-    std::unique_ptr<Session> mSession;
+    std::array<SessionPtr, 2> mSessions;  // which share the takes
     std::list<Job> mJobs;
     bool mIsDiskFull = false;
     std::list<TestDrive> mDrives;

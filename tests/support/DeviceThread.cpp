@@ -9,7 +9,7 @@
 namespace test {
 
 DeviceThread::DeviceThread() : said(2) {
-    PlugIn();
+    PlugIn(48000.0f);
     mThread = std::thread([this] { Run(); });
 }
 
@@ -20,9 +20,10 @@ DeviceThread::~DeviceThread() {
     mThread.join();
 }
 
-void DeviceThread::PlugIn() {
+void DeviceThread::PlugIn(float inSampleRate) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
-    lumaudiodevice::UseManualDevice({.inputLayout = stereo,
+    lumaudiodevice::UseManualDevice({.sampleRate = inSampleRate,
+                                     .inputLayout = stereo,
                                      .outputLayout = stereo,
                                      .inputLatency = kInputLatency,
                                      .outputLatency = kOutputLatency,
@@ -42,10 +43,10 @@ void DeviceThread::Finish() {
     mIsFree.PassThrough(-1);
 }
 
-void DeviceThread::Replug() {
+void DeviceThread::Replug(float inSampleRate) {
     Finish();
     lumaudiodevice::UnplugManualDevice();
-    PlugIn();
+    PlugIn(inSampleRate);
 }
 
 void DeviceThread::Run() {

@@ -31,15 +31,15 @@ public:
     void Start(std::vector<std::uint32_t> inCycles);
     /// Returns when all of them are over.
     void Finish();
-    /// Somebody pulls the plug, and puts it in again.
-    void Replug();
+    /// Somebody pulls the plug, and puts in that of another device.
+    void Replug(float inSampleRate);
 
     // Between Finish and Start:
     Channels heard;  // in the last cycles
     Channels said;   // into the microphone, in all cycles
 
 private:
-    static void PlugIn();
+    static void PlugIn(float inSampleRate);
     void Run();
     void RunCycle(std::uint32_t inCount);
 

@@ -1,5 +1,7 @@
 #include "support/RandomSession.h"
 
+#include "vtbackend/core/DirtyState.h"
+#include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/layers/vidavad/NoDisk.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
@@ -298,6 +300,37 @@ void RandomSession::ReloadEffects() {
     EXPECT_TRUE(kept == stored);
     rack->AwakeFromZombieState();
     document->RemoveNonExistingSideChainComponentsFromSends();
+}
+
+bool RandomSession::CanBeFrozen(const AudioClipTrack& inTrack) const {
+    bool isPossible = document->GetTrackFromID(inTrack.GetID()) == &inTrack && !inTrack.Empty();
+    for (const TrackPtr& track : GetTracks())
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
+            const bool isBeforeFader = track->GetAudioSendComponent(i)->GetPrePost() && !inTrack.GetPreFader();
+            isPossible &= track->GetSendDestTrackID(i) != inTrack.GetID() && (track != &inTrack || !isBeforeFader);
+        }
+    return isPossible;
+}
+
+void RandomSession::Freeze(const ClipTrackPtr& inTrack, const FilePtr& inFile) {
+    inTrack->GetPreRenderState()->RequestSetMode(true);
+    document->SetPreRenderedFile(inTrack, inFile);
+    mFrozen[inTrack] = inFile;
+    ThawWhatChanged();  // since it was rendered
+}
+
+void RandomSession::TakeFreezeBack() {
+    for (const auto& [track, file] : mFrozen)
+        if (Pick(2) == 0) document->SetPreRenderedFile(track, track->GetPreRenderedFile() ? nullptr : file);
+}
+
+void RandomSession::ThawWhatChanged() {
+    std::erase_if(mFrozen, [this](const auto& inFrozen) {
+        const ClipTrackPtr track = inFrozen.first;
+        if (!track->GetPreRenderDirtyState()->Get() && CanBeFrozen(*track)) return false;
+        document->SetPreRenderedFile(track, nullptr);
+        return true;
+    });
 }
 
 }  // namespace test

@@ -9,6 +9,7 @@
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
 #include <cstdint>
+#include <map>
 #include <random>
 #include <set>
 #include <vector>
@@ -18,6 +19,8 @@ namespace test {
 class RandomSession {
 public:
     using TrackPtr = vtb::MultitrackSequence::AudioTrackPtr;
+    using ClipTrackPtr = vtb::AudioClipTrack::Ptr;
+    using FilePtr = vtb::MultitrackSequence::PreRenderedFilePtr;
     static constexpr std::int64_t kLength = 6000;
 
     explicit RandomSession(unsigned inSeed);
@@ -30,15 +33,20 @@ public:
     /// Those of a track are stored, and opened again by a version that can't read their settings, and by one that can.
     void ReloadEffects();
 
+    /// A frozen track has one sound, and hears no other.
+    bool CanBeFrozen(const vtb::AudioClipTrack& inTrack) const;
+    void Freeze(const ClipTrackPtr& inTrack, const FilePtr& inFile);
+    void TakeFreezeBack();  // or does it again, if nothing has changed
+    void ThawWhatChanged();
+
     TrackPtr PickTrack();
+    ClipTrackPtr PickClipTrack();
     int Pick(int inCount) { return static_cast<int>(mRandom() % static_cast<unsigned>(inCount)); }
 
 private:
-    using ClipTrackPtr = vtb::AudioClipTrack::Ptr;
     using ClipPtr = vtb::AudioSourceSequenceClip::Ptr;
 
     std::vector<TrackPtr> GetTracks() const;
-    ClipTrackPtr PickClipTrack();
     ClipPtr PickClip(const ClipTrackPtr& inTrack);
     float PickGain() { return static_cast<float>(1 + Pick(4)) / 4.0f; }
 
@@ -61,6 +69,7 @@ private:
     std::vector<vtb::AudioSourceSequence::Ptr> mAudio;
     /// Also those that were removed, as an undo history has them. Players hear a moment later that one has ended.
     std::set<ClipPtr> mNeighbours;
+    std::map<ClipTrackPtr, FilePtr> mFrozen;
 };
 
 }  // namespace test
