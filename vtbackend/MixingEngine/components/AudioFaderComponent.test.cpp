@@ -115,24 +115,6 @@ TEST(AudioMuteComponent, SilencesWhatItsOwnerAsksFor) {
     }
 }
 
-TEST(AudioMuteComponent, FadesWhileSoundPlays) {
-    const AudioMuteComponent::Ptr mute(new AudioMuteComponent(kStereo));
-    mute->SetParam(AudioMuteComponent::kMute, 0.0f);
-    mute->Start(0, 1000, 0, true, false, nullptr);
-    for (const auto& [isMuted, half, last] : {std::tuple{false, 1.0f, 1.0f},
-                                              {true, 0.5f, 0.01f},
-                                              {true, 0.0f, 0.0f},
-                                              {false, 0.5f, 0.99f},
-                                              {false, 1.0f, 1.0f}}) {
-        mute->SetParam(AudioMuteComponent::kMute, isMuted ? 1.0f : 0.0f);
-        test::TestBlock block(kStereo, 100);
-        Process(*mute, block);
-        EXPECT_NEAR(block.At(1, 50), half, 1e-5f);
-        EXPECT_NEAR(block.At(1, 99), last, 1e-5f);
-    }
-    mute->Stop();
-}
-
 TEST(AudioSpectralMuteComponent, SilencesOnlyTheRangeOfTheEdit) {
     const struct {
         std::int64_t start, end, block, from, to;

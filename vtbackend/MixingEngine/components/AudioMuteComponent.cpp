@@ -2,7 +2,6 @@
 
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/core/SilenceUtils.h"
-#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 
@@ -26,17 +25,14 @@ void AudioMuteComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
     // The user's switch is stored backwards: 0 is muted.
     const bool muted =
         Render_GetParameterValueAt(kMute, inPosition) < 0.5f || Render_GetParameterValueAt(kMuting, inPosition) == 1.0f;
-    const float gain = muted ? 0.0f : 1.0f, before = mLastGain.exchange(gain);
+    if (!muted) return;
+
     float** channels = ioBuffer->GetBufferPtr();
-    std::uint64_t channelCount = ioBuffer->GetChannelCount();
+    const std::uint64_t channelCount = ioBuffer->GetChannelCount();
     const std::int32_t only = mChannelIndex;
-    if (only >= 0 && static_cast<std::uint64_t>(only) < channelCount) {
-        channels += only;
-        channelCount = 1;
-    }
-    if (before != kNone && before != gain)
-        dsp::ApplyGainWithRamping(channels, static_cast<std::int32_t>(channelCount), inCount, before, gain);
-    else if (muted)
+    if (only >= 0 && static_cast<std::uint64_t>(only) < channelCount)
+        SilenceUtils::FillBufferWithNoise(channels[only], inCount, false);
+    else
         SilenceUtils::FillBuffersWithNoise(channels, channelCount, inCount, 0, false);
 }
 

@@ -7,7 +7,7 @@
 
 namespace vtb {
 
-/// Silent while its owner is muted, by the user or because others are soloed. A change fades over a block.
+/// Silences a block while its owner is muted, by the user or because others are soloed.
 class AudioMuteComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioMuteComponent>;
@@ -25,14 +25,8 @@ public:
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
 
-protected:
-    void OnStarted(std::int64_t) override { mLastGain = kNone; }
-
 private:
-    static constexpr float kNone = -1.0f;
-
     std::atomic<std::int32_t> mChannelIndex{-1};
-    std::atomic<float> mLastGain{kNone};  ///< of the block before; none before the first
 };
 
 /// Mutes only inside the range of the document's spectral edit.

@@ -176,7 +176,7 @@ void AudioSendComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::in
     if (mOutputComponent)
         mOutputComponent->Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
-    mLastLevel = mMuting || !(GetParam(kPower) > 0.5f) ? 0.0f : GetParam(kLevel);
+    mLastLevel = mMuting ? 0.0f : GetParam(kLevel);
 }
 
 void AudioSendComponent::Stop() {
@@ -232,13 +232,12 @@ void AudioSendComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer,
     const Stage* stage = mStage.Get();
     if (!stage) return outBuffer->SetDataSize(0);  // nothing of what was left in the buffer goes out
     const AudioParameterList& parameters = *Render_GetAudioParameterList();
-    const bool isOn = parameters.GetParameterValue(kPower) > 0.5f;
-    if (!isOn && mLastLevel == 0.0f)
+    if (!(parameters.GetParameterValue(kPower) > 0.5f))
         return SilenceUtils::FillBuffersWithNoise(outBuffer->GetBufferPtr(), outBuffer->GetChannelCount(), inCount, 0,
                                                   false);
 
     stage->component->Process(inPosition, inBuffer, outBuffer, inCount, inSequencePosition);
-    const float level = mMuting || !isOn ? 0.0f : parameters.GetParameterValue(kLevel);
+    const float level = mMuting ? 0.0f : parameters.GetParameterValue(kLevel);
     const auto channels = std::min<std::size_t>(stage->gainChannelCount, outBuffer->GetChannelCount());
     dsp::ApplyGainWithRamping(outBuffer->GetBufferPtr(), static_cast<std::int32_t>(channels), inCount, mLastLevel,
                               level);
