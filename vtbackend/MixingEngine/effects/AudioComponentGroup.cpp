@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -9,7 +10,6 @@
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/components/Slices.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
-#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 
 #include <algorithm>
 #include <utility>
@@ -427,9 +427,8 @@ void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inB
     DryWetSwitch::Verdict verdict = mSwitch.Judge(block.bypassed, block.outside, latency, inCount);
     if (isAlwaysProcessed) verdict = {.isDry = isOff, .needsEffect = !isOff || !block.chain.members.empty()};
 
-    if (!block.chain.members.empty()) mSwitch.Fade(verdict, block.outside);
     const bool rests = !verdict.needsEffect && RestMembers(block.chain);
-    const bool usesStages = !mGroupControlBypass && (!block.bypassed || verdict.fades);
+    const bool usesStages = !mGroupControlBypass && !block.bypassed;
     const bool usesMeters = isAlwaysProcessed ? !mMetersBypass : !mGroupControlBypass;
     if (usesStages && !rests) RunStage(*mInputComponent, inBuffer, inPosition, block);
     if (usesMeters) RunMeter(&Meters::input, inBuffer, inPosition, block);
@@ -438,16 +437,12 @@ void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inB
     std::int64_t outputPosition = block.chainPosition;
     if (!isAlwaysProcessed)
         outputPosition = WrapIntoRun(isOff ? inPosition - latency : outputPosition, inSequencePosition);
-    if (verdict.isDry && !verdict.fades) {
+    if (verdict.isDry) {
         CopyDelayedInput(block);
     } else {
         MixDryAndWetToOutput(block, wet);
         if (usesStages) RunStage(*mOutputComponent, outBuffer, outputPosition, block);
     }
-    float** const dry = verdict.fades && hasData ? block.chain.dryDelay->GetDelayedOutput(inCount) : nullptr;
-    if (dry)
-        MixWithDry(outBuffer->GetBufferPtr(), dry, GetSharedChannelCount(block), inCount,
-                   verdict.isDry ? GainRamp{1.0f, 0.0f} : GainRamp{0.0f, 1.0f});
     if (usesMeters) RunMeter(&Meters::output, outBuffer, outputPosition, block);
 }
 
@@ -496,8 +491,12 @@ void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer
     if (mGroupControlBypass || !inBlock.isProcessed || (before == 0.0f && dryAmount == 0.0f)) return;
     float** const dry = inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
     if (!dry) return;
-    MixWithDry(inBlock.out->GetBufferPtr(), dry, GetSharedChannelCount(inBlock), inBlock.count,
-               {1.0f - before, 1.0f - dryAmount});
+    const std::size_t count = static_cast<std::size_t>(inBlock.count), channels = GetSharedChannelCount(inBlock);
+    float** const out = inBlock.out->GetBufferPtr();
+    // What the members have changed, by as much as it is wanted.
+    for (std::size_t c = 0; c < channels; ++c) kernels::AddConstantProduct(count, dry[c], -1.0f, out[c]);
+    dsp::ApplyGainWithRamping(out, static_cast<std::int32_t>(channels), inBlock.count, 1.0f - before, 1.0f - dryAmount);
+    for (std::size_t c = 0; c < channels; ++c) kernels::Add_InPlace(count, dry[c], out[c]);
 }
 
 void AudioComponentGroup::CopyDelayedInput(const Block& inBlock) const {

@@ -123,24 +123,20 @@ TEST_F(RunningGroup, BypassLetsTheDelayedInputThrough) {
     for (int i = 0; i < 4; ++i) Render();
     EXPECT_EQ(Render(), 256.0f);
     mGroup->SetBypass(true);
-    EXPECT_EQ(Render(), 384.0f);
-    EXPECT_EQ(mOut.At(1, kBlock / 2), 0.75f * (768.0f + kBlock / 2)) << "one fades into the other";
+    EXPECT_EQ(Render(), 768.0f);
     const int processed = GetFilter(filter).GetProcessedBlocks();
     EXPECT_EQ(Render(), 1024.0f);
     EXPECT_EQ(GetFilter(filter).GetProcessedBlocks(), processed) << "members rest";
     mGroup->SetBypass(false);
     EXPECT_EQ(Render(), 1280.0f) << "until the members have caught up";
     EXPECT_EQ(Render(), 1536.0f);
-    EXPECT_EQ(Render(), 1792.0f);
-    EXPECT_EQ(Render(), 1024.0f);
+    EXPECT_EQ(Render(), 896.0f);
 
     mGroup->SetProcessBypass(true);
     mGroup->SetBypass(true);
-    EXPECT_EQ(Render(), 1152.0f);
-    EXPECT_EQ(Render(), 2560.0f);
+    EXPECT_EQ(Render(), 2048.0f);
     mGroup->SetBypass(false);
-    EXPECT_EQ(Render(), 2816.0f);
-    EXPECT_EQ(Render(), 1536.0f) << "members that go on while bypassed are there at once";
+    EXPECT_EQ(Render(), 1152.0f) << "members that go on while bypassed are there at once";
 }
 
 TEST_F(RunningGroup, AnImpulseArrivesOnceAtTheReportedDelayHoweverMembersChange) {

@@ -11,7 +11,6 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/Slices.h"
-#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"
 
 #include <algorithm>
@@ -150,11 +149,6 @@ struct AudioFilterComponent::Slice {
     }
     void CopyDry(const SilentChannels& inExcept) const {
         if (float* const* dry = host.dryDelay ? host.dryDelay->GetDelayedOutput(count) : in) Copy(dry, inExcept);
-    }
-    /// From the effect to the input, or back.
-    void Fade(bool inToDry) const {
-        if (float* const* dry = host.dryDelay ? host.dryDelay->GetDelayedOutput(count) : in)
-            MixWithDry(out, dry, channelCount, count, inToDry ? GainRamp{1.0f, 0.0f} : GainRamp{0.0f, 1.0f});
     }
     void Copy(float* const* inSource, const SilentChannels& inExcept) const {
         for (std::size_t c = 0; c < channelCount; ++c)
@@ -581,12 +575,9 @@ void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, A
     slice.WriteDry();
     DryWetSwitch::Verdict verdict = mSwitch.Judge(isBypassed, isOutside, latency, inCount);
     if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
-    mSwitch.Fade(verdict, isOutside);
 
     const SilentChannels silent = verdict.needsEffect || !Rest() ? slice.RunFilter() : SilentChannels();
-    if (!verdict.isDry || verdict.fades) slice.Clear(silent);
-    if (verdict.fades) return slice.Fade(verdict.isDry);
-    if (!verdict.isDry) return;
+    if (!verdict.isDry) return slice.Clear(silent);
     // Until an effect that was switched on again has caught up, its silent channels are silent already.
     const SilentChannels cleared = isBypassed || isOutside ? SilentChannels() : silent;
     slice.CopyDry(cleared);

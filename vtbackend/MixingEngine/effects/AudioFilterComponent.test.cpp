@@ -80,16 +80,14 @@ TEST_F(RunningFilter, BypassSwitchesInTimeWithTheLatency) {
     mComponent->SetBypass(true);
     EXPECT_EQ(Render(), 384.0f) << "the effect plays on for its latency";
     EXPECT_EQ(Render(), 512.0f);
-    EXPECT_EQ(Render(), 640.0f) << "then fades into the input, as late as the effect was";
-    EXPECT_EQ(mOut.GetBufferPtr()[1][kBlock / 2], 0.75f * (1280.0f + kBlock / 2));
+    EXPECT_EQ(Render(), 1280.0f) << "then the input, as late as the effect was";
     mComponent->SetBypass(false);
     EXPECT_EQ(Render(), 1536.0f);
     EXPECT_EQ(Render(), 1792.0f);
-    EXPECT_EQ(Render(), 2048.0f) << "and back";
-    EXPECT_EQ(Render(), 1152.0f);
+    EXPECT_EQ(Render(), 1024.0f);
     mComponent->SetFreeze(true);
     EXPECT_EQ(mComponent->GetInitialDelay(), 0);
-    EXPECT_EQ(Render(), 12 * 256.0f);
+    EXPECT_EQ(Render(), 11 * 256.0f);
 }
 
 TEST_F(RunningFilter, OutsideTheProcessingRegionTheInputPasses) {

@@ -7,7 +7,7 @@ namespace vtb {
 void DryWetSwitch::Start() {
     mHasBegun = false;
     mCountdown = 0;
-    mFollowed = mDry = kNone;
+    mFollowed = kNone;
 }
 
 void DryWetSwitch::Change(std::int64_t inLatency) {
@@ -15,7 +15,8 @@ void DryWetSwitch::Change(std::int64_t inLatency) {
 }
 
 void DryWetSwitch::Follow(bool inBypassed, std::int64_t inLatency) {
-    const Last now = inBypassed ? kOn : kOff, before = mFollowed.exchange(now);
+    const Followed now = inBypassed ? kOn : kOff;
+    const Followed before = mFollowed.exchange(now);
     if (before != kNone && before != now) mCountdown = inBypassed ? 0 : inLatency;
 }
 
@@ -28,12 +29,6 @@ DryWetSwitch::Verdict DryWetSwitch::Judge(bool inBypassed, bool inOutsideRegion,
     if (isSwitching) mCountdown.compare_exchange_strong(left, std::max<std::int64_t>(left - inCount, 0));
     return {.isDry = inOutsideRegion || inBypassed != isSwitching,
             .needsEffect = isSwitching || (!inBypassed && (!inOutsideRegion || inLatency != 0))};
-}
-
-void DryWetSwitch::Fade(Verdict& ioVerdict, bool inOutsideRegion) {
-    const Last now = inOutsideRegion ? kNone : ioVerdict.isDry ? kOn : kOff, before = mDry.exchange(now);
-    ioVerdict.fades = before != kNone && now != kNone && before != now;
-    ioVerdict.needsEffect |= ioVerdict.fades;
 }
 
 }  // namespace vtb

@@ -14,8 +14,7 @@ class DryWetSwitch {
 public:
     struct Verdict {
         bool isDry;
-        bool needsEffect;    ///< heard or not; else it may rest
-        bool fades = false;  ///< from what was heard before to this
+        bool needsEffect;  ///< heard or not; else it may rest
     };
 
     /// A run begins. What is asked for until its first block is heard at once.
@@ -27,17 +26,13 @@ public:
     /// For a bypass that may be automated: switched on, it is heard at once, and switched off, after the latency.
     void Follow(bool inBypassed, std::int64_t inLatency);
     Verdict Judge(bool inBypassed, bool inOutsideRegion, std::int64_t inLatency, std::int64_t inCount);
-    /// Notes what is heard of a block. Where a bypass changes it while sound plays, one fades into the other, for which
-    /// the effect goes on a block longer. The edges of the region are sharp.
-    void Fade(Verdict& ioVerdict, bool inOutsideRegion);
 
 private:
-    enum Last : std::uint8_t { kNone, kOff, kOn };
+    enum Followed : std::uint8_t { kNone, kOff, kOn };
 
     std::atomic<bool> mHasBegun{false};       ///< there was a block in this run
     std::atomic<std::int64_t> mCountdown{0};  ///< samples until the last change is heard
-    std::atomic<Last> mFollowed{kNone};       ///< the bypass of the last block
-    std::atomic<Last> mDry{kNone};            ///< whether that was heard dry; none outside the region
+    std::atomic<Followed> mFollowed{kNone};   ///< the bypass of the last block
 };
 
 }  // namespace vtb

@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 
 #include "vtbackend/core/AudioBuffer.h"
-#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -29,15 +28,6 @@ void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& 
         const float sample = source[i] * (inGain.start + static_cast<float>(i) * step);
         target[i] = inMix == Mix::kAdd ? target[i] + sample : sample;
     }
-}
-
-void MixWithDry(float* const* ioWet, float* const* inDry, std::size_t inChannels, std::int64_t inCount,
-                GainRamp inWet) {
-    // What the effect has changed, by as much as it is wanted.
-    const auto count = static_cast<std::size_t>(inCount);
-    for (std::size_t c = 0; c < inChannels; ++c) vectors::AddConstantProduct(count, inDry[c], -1.0f, ioWet[c]);
-    dsp::ApplyGainWithRamping(ioWet, static_cast<std::int32_t>(inChannels), inCount, inWet.start, inWet.end);
-    for (std::size_t c = 0; c < inChannels; ++c) vectors::Add_InPlace(count, inDry[c], ioWet[c]);
 }
 
 ChannelMix::ChannelMix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget)

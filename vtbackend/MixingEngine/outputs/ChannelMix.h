@@ -22,9 +22,6 @@ enum class Mix { kReplace, kAdd };
 void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer, std::size_t inTarget,
                 std::int64_t inCount, GainRamp inGain, Mix inMix = Mix::kReplace);
 
-/// Mixes what an effect has made of some channels with what they were. inWet: the share of the effect.
-void MixWithDry(float* const* ioWet, float* const* inDry, std::size_t inChannels, std::int64_t inCount, GainRamp inWet);
-
 /// How the channels of one layout come out of the speakers of another. Made on the control side, run by the render
 /// side.
 class ChannelMix {
