@@ -1,8 +1,8 @@
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 
 #include "vtbackend/core/AudioBuffer.h"
-#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 
 namespace vtb {
 
@@ -28,8 +28,8 @@ void AudioInputComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* i
     const AudioParameterList& parameters = *Render_GetAudioParameterList();
     const float gain = parameters.GetParameterValue(kGain);
     const float sign = parameters.GetParameterValue(kPolarity) == 1.0f ? -1.0f : 1.0f;
-    dsp::ApplyGainWithRamping(ioBuffer->GetBufferPtr(), static_cast<std::int32_t>(Render_GetChannelCountIn(*ioBuffer)),
-                              inCount, sign * mLastGain, sign * gain);
+    for (std::size_t c = 0; c < Render_GetChannelCountIn(*ioBuffer); ++c)
+        MixChannel(*ioBuffer, c, *ioBuffer, c, inCount, {sign * mLastGain, sign * gain});
     mLastGain = gain;
 }
 

@@ -2,7 +2,6 @@
 
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
-#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -280,7 +279,6 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
         chain->dryDelay->Reset(true);
     }
     mChain.Install(chain);
-    mLastDryAmount = GetParam(kDryAmount);
     mSwitch.Start();
 }
 
@@ -481,22 +479,20 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
     return current;
 }
 
-void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) {
+void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const {
     inBlock.out->SetDataSize(inBlock.in->GetDataSize() == 0 ? 0 : inBlock.count);
     if (inBlock.out->GetDataSize() == 0) return;
+    const bool isMixed = !mGroupControlBypass && inBlock.isProcessed;  // without a member at work there is no mix
+    const float dryAmount = isMixed ? Render_GetAudioParameterList()->GetParameterValue(kDryAmount) : 0.0f;
     if (inWet != inBlock.out) CopyChannels(inBlock, inWet->GetBufferPtr());
-    const float dryAmount = Render_GetAudioParameterList()->GetParameterValue(kDryAmount);
-    const float before = mLastDryAmount.exchange(dryAmount);
-    // Without a member at work there is no mix.
-    if (mGroupControlBypass || !inBlock.isProcessed || (before == 0.0f && dryAmount == 0.0f)) return;
-    float** const dry = inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
+    float** dry = dryAmount == 0.0f ? nullptr : inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
     if (!dry) return;
-    const std::size_t count = static_cast<std::size_t>(inBlock.count), channels = GetSharedChannelCount(inBlock);
-    float** const out = inBlock.out->GetBufferPtr();
-    // What the members have changed, by as much as it is wanted.
-    for (std::size_t c = 0; c < channels; ++c) kernels::AddConstantProduct(count, dry[c], -1.0f, out[c]);
-    dsp::ApplyGainWithRamping(out, static_cast<std::int32_t>(channels), inBlock.count, 1.0f - before, 1.0f - dryAmount);
-    for (std::size_t c = 0; c < channels; ++c) kernels::Add_InPlace(count, dry[c], out[c]);
+    const std::size_t count = static_cast<std::size_t>(inBlock.count);
+    float** out = inBlock.out->GetBufferPtr();
+    for (std::size_t c = 0; c < GetSharedChannelCount(inBlock); ++c) {
+        kernels::MulConstant_InPlace(count, out[c], 1.0f - dryAmount);
+        kernels::AddConstantProduct(count, dry[c], dryAmount, out[c]);
+    }
 }
 
 void AudioComponentGroup::CopyDelayedInput(const Block& inBlock) const {

@@ -132,7 +132,7 @@ private:
     static bool RestMembers(const Chain& inChain);
     AudioBuffer* RunMembers(Block& ioBlock);
     /// Brings what the members made into the output, mixed with the delayed input.
-    void MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet);
+    void MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const;
     void CopyDelayedInput(const Block& inBlock) const;
     void CopyChannels(const Block& inBlock, float* const* inSource) const;
     std::size_t GetSharedChannelCount(const Block& inBlock) const;
@@ -148,7 +148,6 @@ private:
     std::int32_t mMeterHistoryLength = 0;
     std::unique_ptr<ComponentList> mWaitingMembers;  ///< for the next run; null for none
     DryWetSwitch mSwitch;
-    std::atomic<float> mLastDryAmount{0.0f};  ///< of the block before, from which it moves evenly
 };
 
 /// The members with the buffers that they need, and without members none. Exchanged as a whole; lists of equal latency

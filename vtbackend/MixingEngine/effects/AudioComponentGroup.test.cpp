@@ -165,16 +165,6 @@ TEST_F(RunningGroup, AnImpulseArrivesOnceAtTheReportedDelayHoweverMembersChange)
     }
 }
 
-TEST_F(RunningGroup, AChangeOfTheMixIsHeardWithoutAStep) {
-    mGroup->LoadEffectList({MakeFilter(0, 0.0f)});
-    Start();
-    EXPECT_EQ(Render(), 0.0f);
-    mGroup->SetParam(AudioComponentGroup::kDryAmount, 1.0f);
-    EXPECT_EQ(Render(), 0.0f);
-    EXPECT_NEAR(mOut.At(1, kBlock / 2), 0.5f * (kBlock * 1.5f), 0.1f);
-    EXPECT_EQ(Render(), 2.0f * kBlock);
-}
-
 // Replacing an effect posts a removal and an insertion before the next block.
 TEST_F(RunningGroup, TwoExchangesBeforeOneBlockActAsOne) {
     const auto before = MakeFilter(256, 0.5f), after = MakeFilter(256, 0.25f), other = MakeFilter(0);

@@ -24,10 +24,9 @@ void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& 
         return vectors::MulConstant(count, source, inGain.end, target);
     }
     const float step = (inGain.end - inGain.start) / static_cast<float>(inCount);
-    for (std::size_t i = 0; i < count; ++i) {
-        const float sample = source[i] * (inGain.start + static_cast<float>(i) * step);
-        target[i] = inMix == Mix::kAdd ? target[i] + sample : sample;
-    }
+    float gain = inGain.start;
+    for (std::size_t i = 0; i < count; ++i, gain += step)
+        target[i] = inMix == Mix::kAdd ? target[i] + source[i] * gain : source[i] * gain;
 }
 
 ChannelMix::ChannelMix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget)
