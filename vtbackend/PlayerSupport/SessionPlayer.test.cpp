@@ -250,13 +250,11 @@ TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
     clip->SetBusy(true);
     Run(10000);
     clip->SetBusy(false);
-    Run(1000);  // it fades in
     ExpectSession(10000);
     clip->SetOffline(true, false);
     clip->SetTrueAudioSourceSequence(document);
     Run(10000);
     clip->SetOffline(false, false);
-    Run(1000);  // it fades in
     ExpectSession(10000);
 }
 
