@@ -15,6 +15,7 @@
 #include <stdexcept>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 
 using namespace vidavad::threads;
@@ -169,6 +170,31 @@ TEST(ExecutorThreads, DelayedFunctionsRunWhenTheClockComesToThem) {
         EXPECT_EQ(lateAt, 2);
         executor->WaitUntilDrained();
     }
+}
+
+TEST(ExecutorThreads, ADelayedFunctionRunsAlsoWhenItsCallerIsHeldUp) {
+    struct SlowToPostTo : AsyncExecutor {
+        void CallAsynchronously(Function inFunction, std::uint32_t inDelay) override {
+            threads->CallAsynchronously(std::move(inFunction), inDelay);
+            ManualClock::Milliseconds(1);
+        }
+        std::uint32_t GetThreadCount() const override { return threads->GetThreadCount(); }
+        bool IsCallingThread() const override { return threads->IsCallingThread(); }
+        bool IsTerminated() const override { return threads->IsTerminated(); }
+        void Terminate() override { threads->Terminate(); }
+        void WaitUntilDrained() override { threads->WaitUntilDrained(); }
+        const std::shared_ptr<AsyncExecutor> threads = CreateIOBoundExecutor();
+    };
+    const ManualClock clock;
+    const auto parent = std::make_shared<SlowToPostTo>();
+    const auto sub = CreateSubExecutor(parent, 1);
+    std::atomic<bool> ran = false;
+    sub->CallAsynchronously([&] { ran = true; }, 1000);
+    for (const int step : {999, 1}) {
+        ManualClock::Milliseconds(step);
+        parent->WaitUntilDrained();
+    }
+    EXPECT_TRUE(ran);
 }
 
 TEST(ExecutorThreads, AThrowingFunctionCostsNoThread) {

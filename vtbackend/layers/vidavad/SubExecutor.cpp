@@ -12,8 +12,8 @@ namespace {
 
 /// A queue that runs at most mLimit of its functions at a time on the parent's threads.
 ///
-/// Each post also posts a turn to the parent, with the same delay. A turn runs whatever is due first. One that finds
-/// the limit reached is left to those that run.
+/// Each post also posts a turn to the parent, with the same delay. A turn runs whatever is due first, which it may be a
+/// moment later than the turn. One that finds the limit reached is left to those that run.
 class SubQueue : public ExecutorRemains, public std::enable_shared_from_this<SubQueue> {
 public:
     SubQueue(std::shared_ptr<AsyncExecutor> inParent, std::uint32_t inLimit)
@@ -91,7 +91,7 @@ private:
         ++mTurns;
         while (mTurns > 0 && mRunning < mLimit) {
             --mTurns;
-            if (!mQueue.HasDue()) continue;
+            if (mQueue.IsEmpty()) continue;
             Function function = mQueue.TakeNext().function;
             ++mRunning;
             lock.unlock();
