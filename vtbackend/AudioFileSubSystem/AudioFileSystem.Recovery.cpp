@@ -194,8 +194,9 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
             vidavad::debug::TraceFailure("Who waited for a file to be on the disk has thrown an exception");
         }
     };
-    // Who waits for it hears of it when the work ends, whichever way.
-    mSyncThreads->CallAsynchronously([this, inPath, answer = std::shared_ptr<bool>(new bool(false), tell)] {
+    // Who waits for it hears of it when the work ends, whichever way. Nothing of it may stay with the caller, or he
+    // would be the one to tell.
+    vidavad::threads::Function work = [this, inPath, answer = std::shared_ptr<bool>(new bool(false), tell)] {
         const Patience untilTheEnd(Patience::Until::kTheEnd);
         const auto bring = [inPath] {
             try {
@@ -208,7 +209,8 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
         };
         const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
         *answer = mSerializer->FlushBlockList() && isThere;
-    });
+    };
+    mSyncThreads->CallAsynchronously(std::move(work));
 }
 
 void AudioFileSystem::RecordBlock(BlockIndex inBlock) {

@@ -12,7 +12,9 @@
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
+#include <future>
 #include <thread>
 
 using namespace vtb::afs;
@@ -336,6 +338,28 @@ TEST_F(DriveThreads, ThatSleepWhileTheyGetRoomBackKeepNoTakeFromBeingBroughtToIt
     vidavad::threads::Gate isDone(false);
     AudioFileSystem::BringToDisk(take, [&](bool) { isDone.Open(); });
     isDone.PassThrough(-1);
+}
+
+/// On one processor, where the caller stands still as soon as another thread can run.
+TEST_F(DriveThreads, TellThemselvesThatATakeIsThereHoweverSlowTheCallerIs) {
+    const FilePtr take = Create();
+    const auto isToldHere = [&] {
+        std::promise<std::thread::id> teller;
+        AudioFileSystem::BringToDisk(take, [&](bool) { teller.set_value(std::this_thread::get_id()); });
+        return teller.get_future().get() == std::this_thread::get_id();
+    };
+    cpu_set_t all, one;
+    CPU_ZERO(&one);
+    CPU_SET(::sched_getcpu(), &one);
+    ::sched_getaffinity(0, sizeof all, &all);
+    ::sched_setaffinity(0, sizeof one, &one);
+    EXPECT_FALSE(isToldHere());  // the engine's thread begins
+    std::thread([&] {
+        const sched_param none{};
+        ::sched_setscheduler(0, SCHED_IDLE, &none);
+        for (int i = 0; i < 10; ++i) EXPECT_FALSE(isToldHere());
+    }).join();
+    ::sched_setaffinity(0, sizeof all, &all);
 }
 
 TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
