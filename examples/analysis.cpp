@@ -9,11 +9,7 @@
 #include <iostream>
 
 int main(int inCount, char** inArguments) {
-    if (inCount != 2) {
-        std::cerr << "analysis FILE.wav\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] {
+    return host::RunWithEngine("analysis FILE.wav", inCount == 2, [&] {
         const host::Document document = host::Open(inArguments[1]).Wait().document;
         constexpr double kWindow = 50;  // milliseconds
         const boost::intrusive_ptr<vtb::AudioStatisticsAnalyzer> levels(

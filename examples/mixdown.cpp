@@ -4,14 +4,8 @@
 ///     mixdown ONE.wav OTHER.wav MIX.wav
 #include "host/Host.h"
 
-#include <iostream>
-
 int main(int inCount, char** inArguments) {
-    if (inCount != 4) {
-        std::cerr << "mixdown ONE.wav OTHER.wav MIX.wav\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] {
+    return host::RunWithEngine("mixdown ONE.wav OTHER.wav MIX.wav", inCount == 4, [&] {
         const host::Media first = host::Open(inArguments[1]).Wait(), second = host::Open(inArguments[2]).Wait();
         const host::Document one = first.document, other = second.document;
         const int rate = one->GetSampleRate();

@@ -4,7 +4,6 @@
 ///     podcast PART.wav... EPISODE.wav
 #include "host/Host.h"
 
-#include <iostream>
 #include <ranges>
 
 namespace {
@@ -20,11 +19,7 @@ void ShortenPauses(const host::Media& inEpisode) {
 }  // namespace
 
 int main(int inCount, char** inArguments) {
-    if (inCount < 3) {
-        std::cerr << "podcast PART.wav... EPISODE.wav\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] {
+    return host::RunWithEngine("podcast PART.wav... EPISODE.wav", inCount >= 3, [&] {
         host::Media episode = host::Open(inArguments[1]).Wait();
         episode.document->SetSampleType(zodedezezuriz::kAudioSampleType_Int24);
         const std::int64_t second = episode.document->GetSampleRate();

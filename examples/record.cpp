@@ -52,11 +52,7 @@ void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
 }  // namespace
 
 int main(int inCount, char** inArguments) {
-    if (inCount != 2) {
-        std::cerr << "record FILE.wav\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] {
+    return host::RunWithEngine("record FILE.wav", inCount == 2, [&] {
         host::Notebook notebook;
         for (const host::Media& recording : notebook.Read()) SaveRecording(recording, FindFreeName());
 

@@ -41,9 +41,5 @@ void MakeSong(const std::filesystem::path& inFolder) {
 }  // namespace
 
 int main(int inCount, char** inArguments) {
-    if (inCount != 2) {
-        std::cerr << "demo FOLDER\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] { MakeSong(inArguments[1]); });
+    return host::RunWithEngine("demo FOLDER", inCount == 2, [&] { MakeSong(inArguments[1]); });
 }

@@ -6,14 +6,8 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 
-#include <iostream>
-
 int main(int inCount, char** inArguments) {
-    if (inCount != 4) {
-        std::cerr << "duck MUSIC.wav VOICE.wav MIX.wav\n";
-        return 2;
-    }
-    return host::RunWithEngine([&] {
+    return host::RunWithEngine("duck MUSIC.wav VOICE.wav MIX.wav", inCount == 4, [&] {
         Ducker::Register();
         const host::Media music = host::Open(inArguments[1]).Wait(), voice = host::Open(inArguments[2]).Wait();
         const int rate = music.document->GetSampleRate();

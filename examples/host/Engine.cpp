@@ -99,6 +99,12 @@ int RunWithEngine(const std::function<void()>& inProgram) {
     return result;
 }
 
+int RunWithEngine(const char* inUsage, bool inIsCalledSo, const std::function<void()>& inProgram) {
+    if (inIsCalledSo) return RunWithEngine(inProgram);
+    std::cerr << inUsage << "\n";
+    return 2;
+}
+
 void RunMainLoopUntil(const std::function<bool()>& inIsDone) {
     constexpr int kMoment = 20;  // milliseconds
     auto& loop = *ThreadUtils::GetUIThreadExecutor();

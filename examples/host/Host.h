@@ -33,6 +33,8 @@ namespace host {
 /// Starts the engine, runs the program, and stops the engine. Documents and players are gone when the program returns,
 /// and work that still runs is cancelled. What it throws is printed. The result is that of main.
 int RunWithEngine(const std::function<void()>& inProgram);
+/// For programs with arguments. Those that are called in another way only say how.
+int RunWithEngine(const char* inUsage, bool inIsCalledSo, const std::function<void()>& inProgram);
 /// Sleeps until the engine has something for the main thread, or a moment has passed, and looks whether it is done.
 /// Throws Cancelled once for each Ctrl+C; a second one before that ends the program at once.
 void RunMainLoopUntil(const std::function<bool()>& inIsDone);

@@ -1,9 +1,12 @@
-// Makes the metronome's ten sets of three sounds: WAVE files, mono, 44100 Hz, 16 bits.
+// Makes what the library plays and measures with, as WAVE files with 44100 Hz:
 //
-//     MakeMetronomeSounds FOLDER
+//     MakeSounds FOLDER
 //
-// Every sound is something struck: tones that die away, each at its own pace, and a burst of noise. The first sound of
-// a set stands for the first beat of a bar, the second for other accents, the third for the beats between.
+// BaseFile.wav, over which the conversion loops are measured: a second of two voices, stereo, 32-bit float.
+//
+// Metronome/, ten sets of three sounds, mono, 16 bits. Every sound is something struck: tones that die away, each at
+// its own pace, and a burst of noise. The first sound of a set stands for the first beat of a bar, the second for other
+// accents, the third for the beats between.
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveWriter.h"
@@ -15,6 +18,7 @@
 #include <numbers>
 #include <random>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace {
@@ -157,47 +161,58 @@ std::vector<double> Render(const Sound& inSound) {
 }
 
 /// Brings the peak to a level, and the end to silence.
-std::vector<std::uint8_t> ToBytes(std::vector<double> inSamples, double inLevel) {
+std::vector<std::int16_t> ToSamples(const std::vector<double>& inSound, double inLevel) {
     double peak = 0.0;
-    for (const double sample : inSamples) peak = std::max(peak, std::abs(sample));
-    std::vector<std::uint8_t> bytes;
-    for (std::size_t i = 0; i < inSamples.size(); ++i) {
+    for (const double sample : inSound) peak = std::max(peak, std::abs(sample));
+    std::vector<std::int16_t> samples;
+    for (std::size_t i = 0; i < inSound.size(); ++i) {
         constexpr double kFadeLength = 200.0;
-        const double fade = std::min(1.0, static_cast<double>(inSamples.size() - 1 - i) / kFadeLength);
-        const auto value = static_cast<std::int16_t>(std::lround(inSamples[i] / peak * inLevel * fade * 32767.0));
-        bytes.push_back(static_cast<std::uint8_t>(value & 0xFF));
-        bytes.push_back(static_cast<std::uint8_t>((value >> 8) & 0xFF));
+        const double fade = std::min(1.0, static_cast<double>(inSound.size() - 1 - i) / kFadeLength);
+        samples.push_back(static_cast<std::int16_t>(std::lround(inSound[i] / peak * inLevel * fade * 32767.0)));
     }
-    return bytes;
+    return samples;
 }
 
-bool Write(const std::string& inPath, const std::vector<std::uint8_t>& inBytes) {
+/// A tone with harmonics that swells and fades, so that small and large samples occur.
+float GetVoice(double inFrequency, int inFrame) {
+    const double time = inFrame / kSampleRate;
+    double sample = 0.0;
+    for (int harmonic = 1; harmonic <= 5; ++harmonic)
+        sample += std::sin(2.0 * std::numbers::pi * inFrequency * harmonic * time) / harmonic;
+    return static_cast<float>(0.5 * sample * std::sin(std::numbers::pi * time));
+}
+
+template <class Sample>
+bool Write(const std::string& inPath, std::uint16_t inChannels, const std::vector<Sample>& inSamples) {
     wave::WaveWriteSettings settings;
     settings.sampleRate = static_cast<std::uint32_t>(kSampleRate);
-    settings.channels = 1;
-    settings.bytesPerSample = 2;
-    settings.bitsPerSample = 16;
+    settings.channels = inChannels;
+    settings.bytesPerSample = sizeof(Sample);
+    settings.bitsPerSample = 8 * sizeof(Sample);
+    if (std::is_same_v<Sample, float>) settings.encoding = wave::kWaveEncoding_Float;
     wave::WaveWriteError error;
     const auto file = wave::WaveWriter::Create(vidavad::filesupport::FromNativePath(inPath), settings, error);
-    return file && file->WriteDataBytes(0, static_cast<std::uint32_t>(inBytes.size()), inBytes.data(), error) &&
-           file->Finish(error);
+    const auto size = static_cast<std::uint32_t>(inSamples.size() * sizeof(Sample));
+    return file && file->WriteDataBytes(0, size, inSamples.data(), error) && file->Finish(error);
 }
 
 }  // namespace
 
 int main(int inCount, char** inArguments) {
     if (inCount != 2) {
-        std::cerr << "usage: MakeMetronomeSounds FOLDER\n";
+        std::cerr << "usage: MakeSounds FOLDER\n";
         return 2;
     }
+    const std::string folder = inArguments[1];
+    std::vector<float> voices;
+    for (int frame = 0; frame < kSampleRate; ++frame)
+        for (const double frequency : {220.0, 330.0}) voices.push_back(GetVoice(frequency, frame));
+    bool isWritten = Write(folder + "/BaseFile.wav", 2, voices);
     constexpr double kLevels[] = {0.9, 0.75, 0.6};
-    for (const SoundSet& set : MakeSoundSets()) {
-        for (int i = 0; i < 3; ++i) {
-            const std::string path = std::string(inArguments[1]) + "/" + set.name + std::to_string(i + 1) + ".wav";
-            if (Write(path, ToBytes(Render(set.sounds[i]), kLevels[i]))) continue;
-            std::cerr << "cannot write " << path << "\n";
-            return 1;
-        }
-    }
-    return 0;
+    for (const SoundSet& set : MakeSoundSets())
+        for (int i = 0; i < 3; ++i)
+            isWritten &= Write(folder + "/Metronome/" + set.name + std::to_string(i + 1) + ".wav", 1,
+                               ToSamples(Render(set.sounds[i]), kLevels[i]));
+    if (!isWritten) std::cerr << "cannot write into " << folder << "\n";
+    return isWritten ? 0 : 1;
 }
