@@ -1,6 +1,6 @@
 #include "vtbackend/layers/dsp/Filtering.h"
-#include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vtc/Components.h"
@@ -35,27 +35,20 @@ dsp::FFTFilt MakeLowPassFilter(double inCutoff) {
 class LowPass {
 public:
     LowPass(double inCutoff, std::uint32_t inFrames)
-        : mFilter(MakeLowPassFilter(inCutoff)), mInput(1, GetLatency() + inFrames), mOriginal(inFrames) {
-        const std::vector<float> silence(static_cast<std::size_t>(GetLatency()));
-        const float* const samples = silence.data();
-        mInput.Append(&samples, -GetLatency(), GetLatency());
-    }
+        : mFilter(MakeLowPassFilter(inCutoff)), mInput(new DelayLine(inFrames, GetLatency(), 1)) {}
     std::int32_t GetLatency() const { return mFilter.GetLatency(); }
-    const std::vector<float>& GetOriginal() const { return mOriginal; }
+    const float* GetOriginal(int inCount) const { return mInput->GetDelayedOutput(inCount)[0]; }
 
     void Process(const float* inSamples, float* outLow, int inCount) {
-        float* const original = mOriginal.data();
-        mInput.Append(&inSamples, mPosition, inCount);
-        mInput.Read(&original, mPosition - GetLatency(), inCount);
-        mPosition += inCount;
+        mInput->WriteData(&inSamples, inCount);
         mFilter.Process(inSamples, outLow, inCount);
     }
 
 private:
+    using DelayLine = lumaudiofilterhost::DelayLine;
+
     dsp::FFTFilt mFilter;
-    dsp::History mInput;  // the filter lags behind it
-    std::int64_t mPosition = 0;
-    std::vector<float> mOriginal;
+    boost::intrusive_ptr<DelayLine> mInput;  // the filter lags behind it
 };
 
 /// What lies between two edges, which are fractions of the sample rate, or 0 for none: all below the upper one without
@@ -75,7 +68,7 @@ public:
         if (!mUpper.empty()) mUpper[inChannel].Process(inSamples, outBand, inCount);
         if (!mLower.empty()) mLower[inChannel].Process(inSamples, mBelow.data(), inCount);
         if (mUpper.empty())
-            std::copy_n(mLower.empty() ? inSamples : mLower[inChannel].GetOriginal().data(), inCount, outBand);
+            std::copy_n(mLower.empty() ? inSamples : mLower[inChannel].GetOriginal(inCount), inCount, outBand);
         if (!mLower.empty()) std::transform(outBand, outBand + inCount, mBelow.begin(), outBand, std::minus<>());
     }
 
