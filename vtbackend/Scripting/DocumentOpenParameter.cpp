@@ -22,8 +22,6 @@ bool SetExisting(const UTF16String& inPath, UTF16String& outPath) {
 
 }  // namespace
 
-DocumentOpenParameter::DocumentOpenParameter() : ScriptObject(GetClassname()) {}
-
 bool DocumentOpenParameter::SetPath(const UTF16String& inPath) {
     return SetExisting<vidavad::filesupport::File>(inPath, mPath);
 }

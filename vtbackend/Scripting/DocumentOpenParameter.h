@@ -11,7 +11,7 @@ namespace vts::dom {
 /// Paths must exist or be empty: the setters refuse others with false and keep the old one.
 class DocumentOpenParameter : public lumscripting::ScriptObject {
 public:
-    DocumentOpenParameter();
+    DocumentOpenParameter() : ScriptObject(GetClassname()) {}
 
     const vidavad::UTF16String& GetPath() const { return mPath; }
     const vidavad::UTF16String& GetAssetFolder() const { return mAssetFolder; }  // for files taken out of the document

@@ -64,8 +64,6 @@ std::optional<vtb::FerroInfo> FindPlugInInfo(const Guid& inPluginID) {
 
 }  // namespace
 
-IOFormatObject::IOFormatObject(bool) : ScriptObject(GetClassname()) {}
-
 bool IOFormatObject::Construct(const UTF16String& inIdentifier) {
     const auto format = GetFormatTable().find(inIdentifier);
     if (inIdentifier.empty() || format == GetFormatTable().end()) return false;

@@ -14,8 +14,6 @@ const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
 
 }  // namespace
 
-KeyframeContainerProxy::KeyframeContainerProxy() : ScriptObject(GetClassname()) {}
-
 /// A locked line takes it too: the lock is for the user's hand. Listeners belong to the user-interface thread.
 bool KeyframeContainerProxy::InsertKeyFrame(int inSample, float inValue) {
     const auto container = mGetContainer();

@@ -17,7 +17,7 @@ class KeyframeContainerProxy : public lumscripting::ScriptObject {
 public:
     using ContainerFunction = boost::function<boost::intrusive_ptr<vtc::KeyframeContainer>()>;
 
-    KeyframeContainerProxy();
+    KeyframeContainerProxy() : ScriptObject(GetClassname()) {}
 
     /// The function gives the line's container, or null once the line is gone. It is called on the scripting thread.
     void Initialize(const ContainerFunction& inGetContainer) { mGetContainer = inGetContainer; }

@@ -14,8 +14,6 @@ const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
 const vidavad::UTF8String PeerLinkConnectionEvent::kEventType_ServerConnectionStateChanged =
     "PeerLinkConnection.ConnectionEvent";
 
-PeerLinkConnectionEvent::PeerLinkConnectionEvent() : ScriptEventObject(GetClassname()) {}
-
 void PeerLinkConnectionEvent::DefineObject() {
     using namespace lumscripting;
     using Definition = definition::ScriptObjectDefinitionBaseT<PeerLinkConnectionEvent>;

@@ -11,7 +11,7 @@ class PeerLinkConnectionEvent : public lumscripting::ScriptEventObject {
 public:
     static const vidavad::UTF8String kEventType_ServerConnectionStateChanged;
 
-    PeerLinkConnectionEvent();
+    PeerLinkConnectionEvent() : ScriptEventObject(GetClassname()) {}
 
     bool IsConnected() const { return mIsConnected; }
     const vidavad::UTF16String& GetName() const { return mName; }  // of the server

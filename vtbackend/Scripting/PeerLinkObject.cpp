@@ -11,8 +11,6 @@ const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
 
 }  // namespace
 
-PeerLinkObject::PeerLinkObject() : ScriptObject(GetClassname()) {}
-
 boost::intrusive_ptr<lumscripting::ScriptObject> PeerLinkObject::CreateConnection(vidavad::UTF8String inName) {
     return lumscripting::factory::ScriptObjectFactory::GetInstance().CreateObject(GetContext(), inName.c_str(), false);
 }

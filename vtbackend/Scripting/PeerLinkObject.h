@@ -10,7 +10,7 @@ namespace vts::dom {
 
 class PeerLinkObject : public lumscripting::ScriptObject {
 public:
-    PeerLinkObject();
+    PeerLinkObject() : ScriptObject(GetClassname()) {}
 
     /// An object of the script class of that name, which the application registers; null when there is none.
     boost::intrusive_ptr<lumscripting::ScriptObject> CreateConnection(vidavad::UTF8String inName);

@@ -199,8 +199,6 @@ float GetMultiplier(int inConvertMethod) {
 
 }  // namespace
 
-SampleConverterTestObject::SampleConverterTestObject() : ScriptObject(GetClassname()) {}
-
 double SampleConverterTestObject::TestDeInterleave8Bit(int inSourceChannels, int inDestinationChannels,
                                                        int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
     return TestDeInterleave<std::uint8_t>(GetContext(), &vtb::afs::DeInterleave8Bit, inSourceChannels,

@@ -10,7 +10,7 @@ namespace vts::dom {
 /// Arguments that make no sense are parameter errors.
 class SampleConverterTestObject : public lumscripting::ScriptObject {
 public:
-    SampleConverterTestObject();
+    SampleConverterTestObject() : ScriptObject(GetClassname()) {}
 
     static const char* GetClassname() { return "SampleConverter"; }
     static const char* GetDescription() { return "CLASS DESCRIPTION HERE"; }

@@ -1,10 +1,8 @@
 #include "vtbackend/Scripting/ShapingTestObject.h"
 
-#include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/lumscripting/ScriptClass.h"
 
 #include <cmath>
-#include <utility>
 
 namespace vts::dom {
 
@@ -13,21 +11,7 @@ namespace {
 const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
     new lumscripting::factory::ScriptObjectDefinitionInitiator<ShapingTestObject>);
 
-double RoundToThousandth(double inValue) {
-    return std::floor(inValue * 1000.0 + 0.5) / 1000.0;
-}
-
 }  // namespace
-
-ShapingTestObject::ShapingTestObject() : ScriptObject(GetClassname()) {}
-
-void ShapingTestObject::Connect(boost::shared_ptr<dsp::Dither> inDither) {
-    mDither = std::move(inDither);
-}
-
-void ShapingTestObject::Disconnect() {
-    mDither.reset();
-}
 
 void ShapingTestObject::ValidateCoreObject() const {
     if (!mDither || !mDither->IsInitialized())
@@ -40,43 +24,15 @@ bool ShapingTestObject::SetAdaptLevels(double inNoiseBelowSignal, double inMaxSa
     return true;
 }
 
-bool ShapingTestObject::SetShapingStrength(double inStrength) {
+bool ShapingTestObject::Set(void (dsp::Dither::*inSetter)(double), double inValue) {
     ValidateCoreObject();
-    mDither->SetStrength(inStrength);
+    (*mDither.*inSetter)(inValue);
     return true;
 }
 
-double ShapingTestObject::GetShapingStrength() {
+double ShapingTestObject::Get(double (dsp::Dither::*inGetter)() const) const {
     ValidateCoreObject();
-    return RoundToThousandth(mDither->GetStrength());
-}
-
-bool ShapingTestObject::SetShapingCrossover(double inFrequency) {
-    ValidateCoreObject();
-    mDither->SetCrossoverHz(inFrequency);
-    return true;
-}
-
-bool ShapingTestObject::SetShapingMaxBoost(double inDecibels) {
-    ValidateCoreObject();
-    mDither->SetBoostBy(inDecibels);
-    return true;
-}
-
-double ShapingTestObject::GetShapingMaxBoost() {
-    ValidateCoreObject();
-    return RoundToThousandth(mDither->GetBoostBy());
-}
-
-bool ShapingTestObject::SetShapingMaxCut(double inDecibels) {
-    ValidateCoreObject();
-    mDither->SetCutBy(inDecibels);
-    return true;
-}
-
-double ShapingTestObject::GetShapingMaxCut() {
-    ValidateCoreObject();
-    return RoundToThousandth(mDither->GetCutBy());
+    return std::floor((*mDither.*inGetter)() * 1000.0 + 0.5) / 1000.0;
 }
 
 void ShapingTestObject::DefineObject() {

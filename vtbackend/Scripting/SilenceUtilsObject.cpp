@@ -12,8 +12,6 @@ const lumscripting::factory::ScriptObjectDefinitionRegistrar kRegistrar(
 
 }  // namespace
 
-SilenceUtilsObject::SilenceUtilsObject() : ScriptObject(GetClassname()) {}
-
 bool SilenceUtilsObject::UseDeterministicNoiseBuffer() {
     return vtb::SilenceUtils::UseDeterministicNoiseBuffer();
 }

@@ -7,7 +7,7 @@ namespace vts::dom {
 
 class SilenceUtilsObject : public lumscripting::ScriptObject {
 public:
-    SilenceUtilsObject();
+    SilenceUtilsObject() : ScriptObject(GetClassname()) {}
 
     // Both hold for the rest of the process, and give true.
     bool UseDeterministicNoiseBuffer();

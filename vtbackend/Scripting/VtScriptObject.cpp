@@ -13,19 +13,9 @@ namespace {
 std::atomic<bool> sHasTexts{false};
 
 const char* GetText(VtScriptObject::ExceptionType inType) {
-    if (sHasTexts) {
-        switch (inType) {
-            case VtScriptObject::kInvalidObject:
-                return "The object is invalid";
-            case VtScriptObject::kIndexOutOfRange:
-                return "Index is out of range";
-            case VtScriptObject::kDocumentDoesNotExist:
-                return "Document doesn't exists";
-            case VtScriptObject::kParameterError:
-                break;
-        }
-    }
-    return "General failure";
+    constexpr const char* kTexts[] = {"The object is invalid", "Index is out of range", "Document doesn't exists"};
+    const bool isKnown = inType >= VtScriptObject::kInvalidObject && inType <= VtScriptObject::kDocumentDoesNotExist;
+    return sHasTexts && isKnown ? kTexts[inType - VtScriptObject::kInvalidObject] : "General failure";
 }
 
 }  // namespace

@@ -6,12 +6,6 @@
 
 namespace lumscripting::definition {
 
-namespace {
-
-constexpr int kSynchronousTimeout = 10000;
-
-}  // namespace
-
 boost::shared_ptr<Variant> CreateVariant() {
     return boost::make_shared<Variant>();
 }
@@ -32,18 +26,7 @@ ScriptItemDefinitionBase::ScriptItemDefinitionBase(std::uint32_t inFlags, UTF8St
     mConstant = std::move(inConstant);
 }
 
-int ScriptItemDefinitionBase::GetSynchronousTimeout() const {
-    return kSynchronousTimeout;
-}
-
 thread_local ScriptObjectDefinitionBase* ScriptObjectDefinitionBase::sCurrent = nullptr;
-
-ScriptObjectDefinitionBase::ScriptObjectDefinitionBase(UTF8String inName, UTF8String inDescription)
-    : mName(std::move(inName)), mDescription(std::move(inDescription)) {}
-
-void ScriptObjectDefinitionBase::AddProperty(const ItemPtr& inItem) {
-    if (!FindItem(inItem->GetName())) mItems.push_back(inItem);
-}
 
 ItemPtr ScriptObjectDefinitionBase::FindItem(const UTF8String& inName) const {
     const auto found =
@@ -56,20 +39,9 @@ const ScriptItemDefinitionBase* ScriptObjectDefinitionBase::FindConstructor() co
     return item && item->GetFlags() & kItem_Constructor ? item.get() : nullptr;
 }
 
-ScriptDefinitionContext::ScriptDefinitionContext(ScriptObjectDefinitionBase& inDefinition)
-    : mBefore(std::exchange(ScriptObjectDefinitionBase::sCurrent, &inDefinition)) {}
-
-ScriptDefinitionContext::~ScriptDefinitionContext() {
-    ScriptObjectDefinitionBase::sCurrent = mBefore;
-}
-
 ScriptDefinitions& ScriptDefinitions::GetInstance() {
     static ScriptDefinitions sInstance;
     return sInstance;
-}
-
-void ScriptDefinitions::AddObjectDefinition(const UTF8String& inName, const DefinitionPtr& inDefinition) {
-    mDefinitions.emplace(inName, inDefinition);
 }
 
 DefinitionPtr ScriptDefinitions::Find(const UTF8String& inName) const {

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <map>
+#include <utility>
 #include <vector>
 
 namespace lumscripting::definition {
@@ -41,7 +42,7 @@ public:
     const boost::shared_ptr<const Variant>& GetConstant() const { return mConstant; }
     const UTF8String& GetHelp() const { return mHelp; }
     const UTF8String& GetSecondText() const { return mSecondText; }
-    int GetSynchronousTimeout() const;  // milliseconds, for calls on the user-interface thread
+    int GetSynchronousTimeout() const { return 10000; }  // milliseconds, for calls on the user-interface thread
 
     /// Reads a property or calls a method. Null arguments and objects of another class have no effect.
     virtual void Get(const ArgumentList* inArguments, Variant* outResult, ScriptObject* inObject) const = 0;
@@ -59,14 +60,18 @@ using ItemPtr = boost::intrusive_ptr<ScriptItemDefinitionBase>;
 /// One script class. It is filled once, when the first engine starts, and never changes after that.
 class ScriptObjectDefinitionBase : public vidavad::utility::RefCountedObject {
 public:
-    ScriptObjectDefinitionBase(UTF8String inName, UTF8String inDescription);
+    ScriptObjectDefinitionBase(UTF8String inName, UTF8String inDescription)
+        : mName(std::move(inName)), mDescription(std::move(inDescription)) {}
     ScriptObjectDefinitionBase(const ScriptObjectDefinitionBase&) = delete;
 
     const UTF8String& GetName() const { return mName; }
     const UTF8String& GetDescription() const { return mDescription; }
     std::uint32_t GetObjectFlags() const { return mFlags; }
     void AddObjectFlag(std::uint32_t inFlag) { mFlags |= inFlag; }
-    void AddProperty(const ItemPtr& inItem);  // an item of any kind; of two with one name the first stays
+    /// An item of any kind. Of two with one name the first stays.
+    void AddProperty(const ItemPtr& inItem) {
+        if (!FindItem(inItem->GetName())) mItems.push_back(inItem);
+    }
     const std::vector<ItemPtr>& GetItems() const { return mItems; }
     ItemPtr FindItem(const UTF8String& inName) const;
     const ScriptItemDefinitionBase* FindConstructor() const;  // null when scripts can't construct the class
@@ -99,8 +104,9 @@ private:
 /// Makes a definition the current one while it lives.
 class ScriptDefinitionContext {
 public:
-    explicit ScriptDefinitionContext(ScriptObjectDefinitionBase& inDefinition);
-    ~ScriptDefinitionContext();
+    explicit ScriptDefinitionContext(ScriptObjectDefinitionBase& inDefinition)
+        : mBefore(std::exchange(ScriptObjectDefinitionBase::sCurrent, &inDefinition)) {}
+    ~ScriptDefinitionContext() { ScriptObjectDefinitionBase::sCurrent = mBefore; }
     ScriptDefinitionContext(const ScriptDefinitionContext&) = delete;
 
 private:
@@ -111,7 +117,9 @@ private:
 class ScriptDefinitions {
 public:
     static ScriptDefinitions& GetInstance();
-    void AddObjectDefinition(const UTF8String& inName, const DefinitionPtr& inDefinition);
+    void AddObjectDefinition(const UTF8String& inName, const DefinitionPtr& inDefinition) {
+        mDefinitions.emplace(inName, inDefinition);
+    }
     DefinitionPtr Find(const UTF8String& inName) const;  // null for an unknown class
     const std::map<UTF8String, DefinitionPtr>& GetAll() const { return mDefinitions; }
 

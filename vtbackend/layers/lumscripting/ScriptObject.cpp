@@ -7,9 +7,6 @@
 
 namespace lumscripting {
 
-ScriptContext::ScriptContext(std::size_t inMostMemory, Collect inCollect)
-    : mMostMemory(inMostMemory), mCollect(std::move(inCollect)) {}
-
 void ScriptContext::BeginScript() {
     constexpr std::size_t kReserve = 1 << 20;
     if (mUsedMemory + kReserve > mMostMemory) mCollect();
@@ -34,10 +31,6 @@ ScriptMemory::ScriptMemory(boost::intrusive_ptr<ScriptContext> inContext, std::s
     if (inContext && !inContext->TakeMemoryForCall(inBytes)) throw ScriptException("alloc failed");
     mContext = std::move(inContext);
     mBytes = inBytes;
-}
-
-ScriptMemory::~ScriptMemory() {
-    if (mContext) mContext->GiveMemoryBack(mBytes);
 }
 
 ScriptMemory& ScriptMemory::operator=(ScriptMemory&& ioOther) noexcept {

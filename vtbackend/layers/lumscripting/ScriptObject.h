@@ -26,7 +26,8 @@ public:
     using Collect = boost::function<void()>;
 
     /// inCollect lets go of what no script can reach any more, until the engine ends.
-    ScriptContext(std::size_t inMostMemory, Collect inCollect);
+    ScriptContext(std::size_t inMostMemory, Collect inCollect)
+        : mMostMemory(inMostMemory), mCollect(std::move(inCollect)) {}
     void EndEngine() { mCollect.clear(); }
 
     /// Called before a script runs. It gets some memory also when others have used it up.
@@ -49,7 +50,9 @@ public:
     ScriptMemory() = default;
     /// Throws a ScriptException when it is more than scripts may use. Without a context nobody counts.
     ScriptMemory(boost::intrusive_ptr<ScriptContext> inContext, std::size_t inBytes);
-    ~ScriptMemory();
+    ~ScriptMemory() {
+        if (mContext) mContext->GiveMemoryBack(mBytes);
+    }
     ScriptMemory(ScriptMemory&& ioOther) noexcept { *this = std::move(ioOther); }
     ScriptMemory& operator=(ScriptMemory&& ioOther) noexcept;
 

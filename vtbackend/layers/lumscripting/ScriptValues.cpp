@@ -2,21 +2,16 @@
 
 #include "vtbackend/layers/vidavad/Text.h"
 
-#include <cmath>
 #include <limits>
+#include <type_traits>
 
 namespace lumscripting {
 
 namespace {
 
 const char* GetText(ScriptExceptionType inType) {
-    switch (inType) {
-        case kNotConnected:
-            return "The object is not connected";
-        case kNumberTooLarge:
-            return "The number is too large for a script";
-    }
-    return "General failure";
+    if (inType == kNotConnected) return "The object is not connected";
+    return inType == kNumberTooLarge ? "The number is too large for a script" : "General failure";
 }
 
 template <class T>
@@ -26,50 +21,30 @@ const T& Get(const Value& inValue) {
     return *value;
 }
 
-double GetNumber(const Value& inValue, double inLowest, double inHighest) {
-    const double number = Get<double>(inValue);
-    if (!(number >= inLowest && number <= inHighest)) throw ParameterErrorException();  // nor is NaN a number
-    return number;
-}
-
-template <class T>
-double GetNumberFor(const Value& inValue) {
-    return GetNumber(inValue, static_cast<double>(std::numeric_limits<T>::lowest()),
-                     static_cast<double>(std::numeric_limits<T>::max()));
-}
-
 }  // namespace
 
 ScriptException::ScriptException(ScriptExceptionType inType) : mText(GetText(inType)) {}
 
-template <>
-bool ConvertArgument(const Value& inValue) {
-    return Get<bool>(inValue);
+template <class T>
+T ConvertArgument(const Value& inValue) {
+    if constexpr (std::is_same_v<T, UTF8String>) {
+        return vidavad::utility::UTF16to8(Get<UTF16String>(inValue));
+    } else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, UTF16String>) {
+        return Get<T>(inValue);
+    } else {
+        using Limits = std::numeric_limits<T>;
+        const double number = Get<double>(inValue);
+        const bool isInRange = number >= double{Limits::lowest()} && number <= double{Limits::max()};
+        if (!isInRange) throw ParameterErrorException();  // nor is NaN a number
+        return static_cast<T>(number);
+    }
 }
 
-template <>
-int ConvertArgument(const Value& inValue) {
-    return static_cast<int>(std::trunc(GetNumberFor<int>(inValue)));
-}
-
-template <>
-float ConvertArgument(const Value& inValue) {
-    return static_cast<float>(GetNumberFor<float>(inValue));
-}
-
-template <>
-double ConvertArgument(const Value& inValue) {
-    return GetNumberFor<double>(inValue);
-}
-
-template <>
-UTF8String ConvertArgument(const Value& inValue) {
-    return vidavad::utility::UTF16to8(Get<UTF16String>(inValue));
-}
-
-template <>
-UTF16String ConvertArgument(const Value& inValue) {
-    return Get<UTF16String>(inValue);
-}
+template bool ConvertArgument(const Value&);
+template int ConvertArgument(const Value&);
+template float ConvertArgument(const Value&);
+template double ConvertArgument(const Value&);
+template UTF8String ConvertArgument(const Value&);
+template UTF16String ConvertArgument(const Value&);
 
 }  // namespace lumscripting

@@ -59,21 +59,10 @@ struct PropertyType {
 template <class T>
 struct PropertyType_TransferOwnership : PropertyType<T> {};
 
-/// These throw ParameterErrorException for an empty pointer too.
+/// To bool, int (a fraction is cut off), float, double, UTF8String or UTF16String. Throws ParameterErrorException for
+/// an empty pointer too.
 template <class T>
-T ConvertArgument(const Value& inValue) = delete;
-template <>
-bool ConvertArgument(const Value& inValue);
-template <>
-int ConvertArgument(const Value& inValue);  // a fraction is cut off
-template <>
-float ConvertArgument(const Value& inValue);
-template <>
-double ConvertArgument(const Value& inValue);
-template <>
-UTF8String ConvertArgument(const Value& inValue);
-template <>
-UTF16String ConvertArgument(const Value& inValue);
+T ConvertArgument(const Value& inValue);
 
 template <class T>
 class ParameterType {
