@@ -50,27 +50,25 @@ bool FindFunctions(const ModuleWrapper& inModule, ob::OBStorageFunctions& outFun
     return hasAll;
 }
 
-void LoadOBStorageWrapped(Storage& outStorage) {
+Storage LoadOBStorageWrapped() {
     using namespace vidavad::filesupport;
     const File library(Dir::AppDir(), u"OB_Storage_w64.dll");
+    Storage storage;
     boost::intrusive_ptr<ModuleWrapper> module;
     if (library.Exists() && !SurvivesLoading(library.FullPath())) {
         TraceFailure("Caught exception when trying to load library");
     } else if (!ModuleWrapper::Load(library.FullPath(), module)) {
         TraceFailure("Failed to load library");
-    } else if (!FindFunctions(*module, outStorage.functions)) {
+    } else if (!FindFunctions(*module, storage.functions)) {
         TraceFailure("Failed to find all necessary functions in library");
     } else {
-        outStorage.module = module;
+        storage.module = module;
     }
+    return storage;
 }
 
 const Storage& GetStorage() {
-    static const Storage sStorage = [] {
-        Storage storage;
-        LoadOBStorageWrapped(storage);
-        return storage;
-    }();
+    static const Storage sStorage = LoadOBStorageWrapped();
     return sStorage;
 }
 

@@ -39,10 +39,6 @@ std::uint8_t Low(std::uint32_t inNumber) {
 OS_CDDevice::OS_CDDevice(const CDDEVICECAPS& inDevice, OpenDrive inOpenDrive)
     : mDevice(inDevice), mOpenDrive(std::move(inOpenDrive)) {}
 
-OS_CDDevice::~OS_CDDevice() {
-    OS_CDDevice::Close();
-}
-
 bool OS_CDDevice::Open() {
     mHasCaps = false;
     Close();
@@ -126,20 +122,16 @@ bool OS_CDDevice::Read(std::uint32_t inSector, std::uint32_t inCount, std::uint8
 
 bool OS_CDDevice::LoadCapsData() {
     constexpr std::uint8_t kNoBlockDescriptors = 8, kDefaultsOfPage = 0xAA, kLength = 255;
-    constexpr std::size_t kHeader6 = 4, kHeader10 = 8;
-    std::array<std::uint8_t, kLength> answer{};
-    const auto take = [&](std::size_t inHeader) {
+    constexpr std::ptrdiff_t kHeader6 = 4, kHeader10 = 8;
+    const auto load = [&](const std::vector<std::uint8_t>& inCommand, std::ptrdiff_t inHeader) {
+        std::array<std::uint8_t, kLength> answer{};
+        if (!SendScsiCommand(inCommand, answer.data(), kLength)) return false;
         mCaps.fill(0);
-        std::copy(answer.begin() + static_cast<std::ptrdiff_t>(inHeader), answer.end(), mCaps.begin());
+        std::copy(answer.begin() + inHeader, answer.end(), mCaps.begin());
         return true;
     };
-    if (SendScsiCommand({kModeSense6, kNoBlockDescriptors, kDefaultsOfPage, 0, kLength, 0}, answer.data(), kLength) &&
-        answer[kHeader6])
-        return take(kHeader6);
-    answer.fill(0);
-    return SendScsiCommand({kModeSense10, kNoBlockDescriptors, kDefaultsOfPage, 0, 0, 0, 0, 0, kLength, 0},
-                           answer.data(), kLength) &&
-           take(kHeader10);
+    return (load({kModeSense6, kNoBlockDescriptors, kDefaultsOfPage, 0, kLength, 0}, kHeader6) && mCaps[0]) ||
+           load({kModeSense10, kNoBlockDescriptors, kDefaultsOfPage, 0, 0, 0, 0, 0, kLength, 0}, kHeader10);
 }
 
 std::uint32_t OS_CDDevice::GetCapability(std::size_t inOffset) const {

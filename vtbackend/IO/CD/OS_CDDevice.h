@@ -27,7 +27,7 @@ public:
     using OpenDrive = boost::function<std::unique_ptr<ScsiDrive>(const vidavad::UTF16String& inDeviceFile)>;
 
     explicit OS_CDDevice(const CDDEVICECAPS& inDevice, OpenDrive inOpenDrive = &ScsiDrive::Open);
-    ~OS_CDDevice() override;
+    ~OS_CDDevice() override { OS_CDDevice::Close(); }
 
     void Close() override;
     bool Lock(bool inLock) override;

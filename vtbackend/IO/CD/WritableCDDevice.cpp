@@ -30,18 +30,10 @@ ob::TextRecord MakeText(const UTF16String& inText) {
     return {.length = inText.size() + 1, .text = const_cast<char16_t*>(inText.c_str())};
 }
 
+/// The library's stages are in the same order.
 BurnStage GetStage(std::uint32_t inStage) {
-    switch (inStage) {
-        case ob::kStage_Preparing:
-            return kBurnStage_Preparing;
-        case ob::kStage_Writing:
-            return kBurnStage_Writing;
-        case ob::kStage_Closing:
-            return kBurnStage_Closing;
-        case ob::kStage_Verifying:
-            return kBurnStage_Verifying;
-    }
-    return kBurnStage_Other;
+    const bool isKnown = inStage >= ob::kStage_Preparing && inStage <= ob::kStage_Verifying;
+    return isKnown ? static_cast<BurnStage>(inStage - ob::kStage_Preparing) : kBurnStage_Other;
 }
 
 /// The answer of a function that gives true to end the burn. No exception may pass through the library: it ends the

@@ -48,22 +48,7 @@ void HearEvent(std::uint32_t inEvent, std::uint32_t, void* inFunction) {
 
 }  // namespace
 
-WritableCDDeviceManager::WritableCDDeviceManager() {
-    FindDevices();
-}
-
-WritableCDDeviceManager::WritableCDDeviceManager(const WritableCDDeviceManager& inOther)
-    : vidavad::utility::RefCountedInterface(), RefCountedObject(), mDevices(inOther.mDevices) {}
-
-WritableCDDeviceManager::~WritableCDDeviceManager() {
-    UnregisterDeviceEventFxn();
-}
-
 void WritableCDDeviceManager::Refresh() {
-    FindDevices();
-}
-
-void WritableCDDeviceManager::FindDevices() {
     mDevices.clear();
     if (!IsCDBurningAvailable()) return;
     const ob::OBStorageFunctions& storage = GetOBStorage();

@@ -23,9 +23,11 @@ public:
     /// Called on a thread of the library's, when a burner or a disc comes or goes.
     using EventFunction = boost::function<void(CDDeviceEvent)>;
 
-    WritableCDDeviceManager();
-    WritableCDDeviceManager(const WritableCDDeviceManager& inOther);  // without the event function
-    ~WritableCDDeviceManager() override;
+    WritableCDDeviceManager() { Refresh(); }
+    /// Without the event function.
+    WritableCDDeviceManager(const WritableCDDeviceManager& inOther)
+        : vidavad::utility::RefCountedInterface(), RefCountedObject(), mDevices(inOther.mDevices) {}
+    ~WritableCDDeviceManager() override { UnregisterDeviceEventFxn(); }
 
     std::uint32_t GetDeviceCount() const { return static_cast<std::uint32_t>(mDevices.size()); }
     vidavad::UTF16String GetDeviceName(std::uint32_t inIndex) const;
@@ -41,8 +43,6 @@ private:
         std::uint32_t index;  // the library's
         vidavad::UTF16String name;
     };
-
-    void FindDevices();
 
     std::vector<Device> mDevices;
     EventFunction mEventFunction;

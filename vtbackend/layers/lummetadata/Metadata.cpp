@@ -40,10 +40,6 @@ const std::map<std::string, std::shared_ptr<const SchemaDefinition>>& GetSchemas
     return kSchemas;
 }
 
-const std::string& GetNamespace(const Path& inPath) {
-    return inPath.steps.front().nameSpace;
-}
-
 std::string GetText(const Path& inPath) {
     std::string text = inPath.steps.front().name;
     for (std::size_t i = 1; i < inPath.steps.size(); ++i) {
@@ -60,7 +56,7 @@ bool Try(__XMPMeta__* inMeta, const Path& inPath, const Function& inFunction) {
     if (inPath.steps.empty()) return false;
     try {
         TXMPMeta meta(inMeta);
-        return inFunction(meta, GetNamespace(inPath).c_str(), GetText(inPath));
+        return inFunction(meta, inPath.steps.front().nameSpace.c_str(), GetText(inPath));
     } catch (const XMP_Error&) {
         return false;
     }
@@ -79,20 +75,10 @@ std::string XMPFilesPluginsDirectory() {
 }
 
 std::string StandardSchemaNamespace(int inSchema) {
-    switch (inSchema) {
-        case 0:
-            return kDublinCore;
-        case 1:
-            return kBasic;
-        case 6:
-            return kDynamicMedia;
-        case 17:
-            return kBroadcastWave;
-        case 26:
-            return kIXML;
-        default:
-            return {};
-    }
+    static const std::map<int, std::string> kNamespaces = {
+        {0, kDublinCore}, {1, kBasic}, {6, kDynamicMedia}, {17, kBroadcastWave}, {26, kIXML}};
+    const auto found = kNamespaces.find(inSchema);
+    return found == kNamespaces.end() ? std::string() : found->second;
 }
 
 std::shared_ptr<const SchemaDefinition> NamespaceDefinition(const std::string& inNamespace) {
