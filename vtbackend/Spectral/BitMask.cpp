@@ -5,10 +5,6 @@
 
 namespace vtb::spectral {
 
-BitMask::BitMask(std::uint32_t inWidth, std::uint32_t inHeight) {
-    Init(inWidth, inHeight);
-}
-
 BitMask::Ptr BitMask::CreateByCopy(const Ptr& inMask) {
     if (!inMask) return nullptr;
     const Ptr copy(new BitMask(inMask->mWidth, inMask->mHeight));
@@ -24,10 +20,6 @@ void BitMask::Init(std::uint32_t inWidth, std::uint32_t inHeight) {
     mCells.reset(count > 0 ? new std::uint8_t[count] : nullptr);  // first: it may not fit into memory
     mWidth = inWidth;
     mHeight = inHeight;
-}
-
-void BitMask::Clear() {
-    std::fill_n(mCells.get(), GetCellCount(), std::uint8_t(0));
 }
 
 void BitMask::Overlapping(double inLow, double inHigh, double inOtherLow, double inOtherHigh, const Ptr& inOther) {

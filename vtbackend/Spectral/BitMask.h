@@ -4,6 +4,7 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -19,12 +20,12 @@ public:
     enum MappingMode : std::uint32_t { kMappingMode_Linear = 0, kMappingMode_InverseDecibels, kMappingMode_Decibels };
 
     BitMask() = default;
-    BitMask(std::uint32_t inWidth, std::uint32_t inHeight);
+    BitMask(std::uint32_t inWidth, std::uint32_t inHeight) { Init(inWidth, inHeight); }
     static Ptr CreateByCopy(const Ptr& inMask);  // null for null
 
     /// New cells, not cleared.
     void Init(std::uint32_t inWidth, std::uint32_t inHeight);
-    void Clear();
+    void Clear() { std::fill_n(mCells.get(), GetCellCount(), std::uint8_t(0)); }
 
     std::uint8_t* GetMask() const { return mCells.get(); }  // null without cells
     std::uint32_t GetWidth() const { return mWidth; }       // cells in time

@@ -15,12 +15,6 @@
 
 namespace vtb::spectral {
 
-namespace {
-
-using std::numbers::pi;
-
-}  // namespace
-
 class SpecEdit::Work {
 public:
     virtual ~Work() = default;
@@ -125,7 +119,7 @@ void SpecEdit::MaskWork::MakeWindows(std::size_t inOverlap, int inExponent) {
     mSynthesisWindow.resize(length);
     for (std::size_t i = 0; i < length; ++i) {
         const double place = static_cast<double>(i) / static_cast<double>(length);
-        mSynthesisWindow[i] = std::pow(std::cos(2.0 * pi * (place + 0.5)) + 1.0, inExponent);
+        mSynthesisWindow[i] = std::pow(std::cos(2.0 * std::numbers::pi * (place + 0.5)) + 1.0, inExponent);
     }
     double sum = 0.0;  // of all frames at one sample
     for (std::size_t i = mHop / 2; i < length; i += mHop) sum += mSynthesisWindow[i];
@@ -412,7 +406,7 @@ void SpecEdit::HandleCrossfade(float* ioSamples, std::int32_t inCount) const {
     if (std::min(length, end / 2 - 1) <= 1) return;
     const std::int64_t first = mOutputPosition - mLatency, last = first + inCount;  // within the range
     const auto scale = [&](std::int64_t inPosition, double inPlace) {
-        ioSamples[inPosition - first] *= static_cast<float>((1.0 - std::cos(pi * inPlace)) / 2.0);
+        ioSamples[inPosition - first] *= static_cast<float>((1.0 - std::cos(std::numbers::pi * inPlace)) / 2.0);
     };
     if (mSettings.fadesIn) {
         for (std::int64_t i = first; i < std::min(length, last); ++i)

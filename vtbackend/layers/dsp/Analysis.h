@@ -141,9 +141,9 @@ class PitchCorrectDSP {
 public:
     PitchCorrectDSP();
     ~PitchCorrectDSP();
-    void SetChannels(int);
-    void SetSampleRate(int);
-    void SetDuration(std::int64_t);
+    void SetChannels(int inCount) { mChannelCount = inCount; }
+    void SetSampleRate(int inRate) { mSampleRate = inRate; }
+    void SetDuration(std::int64_t inDuration) { mDuration = inDuration; }
     void SetParameter(int inIndex, float inValue);  // 1 FFT size (1024 to 4096), 0 reference channel
     void Resume();
     bool Initialize(bool, bool);                            // (true, false); takes the settings over

@@ -5,27 +5,11 @@
 
 namespace dsp {
 
-namespace {
-constexpr std::uint32_t kSmallestOrder = 64, kLargestOrder = 32768;
-}  // namespace
-
 void GetFFTWindow(double* outWindow, std::uint32_t inLength, double inPeak, int, double inAttenuation) {
     const KaiserWindow window(inAttenuation);
     const double middle = (inLength - 1.0) / 2.0;
     for (std::uint32_t i = 0; i < inLength; ++i)
         outWindow[i] = inPeak * window(middle > 0.0 ? (i - middle) / middle : 0.0);
-}
-
-void FFTFilt::SetNoiseFloor(double inDecibels) {
-    mNoiseFloor = inDecibels;
-}
-
-void FFTFilt::SetFilterOrder(std::uint32_t inOrder) {
-    mOrder = std::clamp(inOrder, kSmallestOrder, kLargestOrder);
-}
-
-void FFTFilt::SetLowPassCutoff(double inCutoff) {
-    SetBandPassCutoffs(0.0, inCutoff, false);
 }
 
 void FFTFilt::SetBandPassCutoffs(double inLow, double inHigh, bool) {
@@ -43,10 +27,6 @@ std::vector<float> FFTFilt::DesignTaps() const {
         taps[i] = static_cast<float>(ideal * window(distance / middle));
     }
     return taps;
-}
-
-void FFTFilt::Initialize() {
-    mConvolution = Convolution(DesignTaps());
 }
 
 std::int32_t FFTFilt::Process(const float* inSamples, float* outSamples, std::int32_t inFrames) {

@@ -9,7 +9,6 @@ namespace dsp {
 
 namespace {
 
-constexpr std::int64_t kMaximumLength = 32768;
 constexpr std::size_t kSamplesBetweenLooks = 1024;  // at the cancel flag
 
 bool IsSet(const std::atomic<bool>* inFlag) {
@@ -28,14 +27,10 @@ std::vector<double> CopyContext(const float* inFirst, std::ptrdiff_t inStep, std
 
 }  // namespace
 
-std::int64_t CFillIn::GetMaximumLength() {
-    return kMaximumLength;
-}
-
 bool CFillIn::FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* ioSamples, volatile float& outProgress,
                         float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel) {
     const std::int64_t length = inGapEnd - inGapStart;
-    if (length < 1 || length > kMaximumLength || mBefore + mBehind < 1) return false;
+    if (length < 1 || length > GetMaximumLength() || mBefore + mBehind < 1) return false;
 
     struct Extension {
         std::vector<double> tones, noise;

@@ -3,6 +3,7 @@
 
 #include "vtbackend/layers/dsp/Convolution.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
@@ -36,11 +37,12 @@ private:
 /// call costs follows the number of its frames.
 class FFTFilt {
 public:
-    void SetNoiseFloor(double inDecibels);                       // how far down what is filtered out lies
-    void SetFilterOrder(std::uint32_t);                          // 64 to 32768: the higher, the steeper
-    void SetLowPassCutoff(double);                               // fraction of the sample rate
-    void SetBandPassCutoffs(double inLow, double inHigh, bool);  // fractions; false
-    void Initialize();                                           // takes the settings, from silence
+    void SetNoiseFloor(double inDecibels) { mNoiseFloor = inDecibels; }  // how far down what is filtered out lies
+    /// The higher, the steeper.
+    void SetFilterOrder(std::uint32_t inOrder) { mOrder = std::clamp(inOrder, 64u, 32768u); }
+    void SetLowPassCutoff(double inCutoff) { SetBandPassCutoffs(0.0, inCutoff, false); }  // fraction of the sample rate
+    void SetBandPassCutoffs(double inLow, double inHigh, bool);                           // fractions; false
+    void Initialize() { mConvolution = Convolution(DesignTaps()); }  // takes the settings, from silence
     std::int32_t GetLatency() const { return static_cast<std::int32_t>(GetTapCount() / 2); }
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // inFrames; also in place
 
@@ -132,7 +134,7 @@ private:
 /// Fills a gap from the audio on both sides, which is continued into it and crossfaded.
 class CFillIn {
 public:
-    static std::int64_t GetMaximumLength();
+    static std::int64_t GetMaximumLength() { return 32768; }
     /// How many samples it hears on each side; one of them may have none.
     void Init(std::int64_t inBefore, std::int64_t inBehind) {
         mBefore = inBefore;

@@ -124,18 +124,6 @@ PitchCorrectDSP::PitchCorrectDSP() = default;
 
 PitchCorrectDSP::~PitchCorrectDSP() = default;
 
-void PitchCorrectDSP::SetChannels(int inCount) {
-    mChannelCount = inCount;
-}
-
-void PitchCorrectDSP::SetSampleRate(int inRate) {
-    mSampleRate = inRate;
-}
-
-void PitchCorrectDSP::SetDuration(std::int64_t inDuration) {
-    mDuration = inDuration;
-}
-
 void PitchCorrectDSP::SetParameter(int inIndex, float inValue) {
     if (inIndex == 0) mReferenceChannel = static_cast<int>(inValue);
     if (inIndex == 1) mFFTSize = static_cast<unsigned>(std::clamp(inValue, 1024.0f, 4096.0f));

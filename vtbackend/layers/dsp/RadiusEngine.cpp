@@ -67,16 +67,4 @@ void RadiusStream::Close() {
     mImpl.reset();
 }
 
-RadiusEngine* RadiusEngine::Create() {
-    return new RadiusEngine;
-}
-
-void RadiusEngine::Destroy(RadiusEngine* inEngine) {
-    delete inEngine;
-}
-
-RadiusStream* RadiusEngine::Open(const StreamSettings& inSettings) {
-    return mStreams.emplace_back(std::make_unique<RadiusStream>(inSettings)).get();
-}
-
 }  // namespace dsp::stretch::radius

@@ -73,9 +73,12 @@ private:
 };
 class RadiusEngine {
 public:
-    static RadiusEngine* Create();
-    static void Destroy(RadiusEngine*);
-    RadiusStream* Open(const StreamSettings&);  // owned by the engine
+    static RadiusEngine* Create() { return new RadiusEngine; }
+    static void Destroy(RadiusEngine* inEngine) { delete inEngine; }
+    /// The stream is the engine's.
+    RadiusStream* Open(const StreamSettings& inSettings) {
+        return mStreams.emplace_back(std::make_unique<RadiusStream>(inSettings)).get();
+    }
 
 private:
     std::vector<std::unique_ptr<RadiusStream>> mStreams;

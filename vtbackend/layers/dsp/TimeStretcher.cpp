@@ -178,10 +178,7 @@ void TimeStretcher::MakeRoom(std::int64_t inFrames) {
 }
 
 void TimeStretcher::Append(const float* const* inChannels, std::int64_t inFrames) {
-    if (inFrames > 0) AppendFrames(inChannels, inFrames);
-}
-
-void TimeStretcher::AppendFrames(const float* const* inChannels, std::int64_t inFrames) {
+    if (inFrames <= 0) return;
     MakeRoom(inFrames);
     const auto frames = static_cast<std::size_t>(inFrames);
     const std::size_t start = GetIndex(mInput);
@@ -268,7 +265,7 @@ void TimeStretcher::Render(float* const* outChannels, std::int64_t inOffset, std
 /// The second half of the current grain fades into the first half of the next.
 void TimeStretcher::RenderHop() {
     const std::int64_t needed = GetNeededInput(mRendered + 1);
-    if (needed > mInput) AppendFrames(nullptr, needed - mInput);
+    Append(nullptr, needed - mInput);
     FindOnsets(GetOnsetsEnd(mRendered));
     const std::int64_t last = mHeard.grain;
     ChooseGrains();

@@ -60,7 +60,7 @@ public:
     std::int64_t GetReadyOutput() const;  // frames that can be rendered now
     std::int64_t GetInput() const { return mInput; }
     std::int64_t GetOutput() const { return mOutput; }
-    void Append(const float* const* inChannels, std::int64_t inFrames);
+    void Append(const float* const* inChannels, std::int64_t inFrames);  // null: silence
     /// Input that is missing is silence. Null channels: nobody hears it.
     void Render(float* const* outChannels, std::int64_t inOffset, std::int64_t inFrames);
 
@@ -96,7 +96,6 @@ private:
     std::int64_t GetNominalStart(std::int64_t inOutput) const;
     std::int64_t GetOnsetsEnd(std::int64_t inOutput) const;
     void MakeRoom(std::int64_t inFrames);
-    void AppendFrames(const float* const* inChannels, std::int64_t inFrames);  // null: silence
     void AddToSums(std::int64_t inFrames);
     void FindOnsets(std::int64_t inEnd);
     void RenderHop();

@@ -77,10 +77,6 @@ void ParametricEQ::Reset() {
     EndFades();
 }
 
-void ParametricEQ::EndFades() {
-    for (Band& band : mBands) band.heard = band.changesSound ? mFadeLength : 0;
-}
-
 /// And not one with its knobs turned a little.
 bool ParametricEQ::IsAnotherFilter(const BandValues& inBefore, const BandValues& inNow) {
     constexpr float kLeap = 0.1f;  // of the whole range of frequencies, an octave

@@ -43,7 +43,9 @@ private:
     void UpdateBand(std::uint32_t inBand);
     bool IsFading(const Band& inBand) const { return inBand.heard != (inBand.changesSound ? mFadeLength : 0); }
     void FadeBand(std::uint32_t inBand, float* const* ioChannels, std::int32_t inCount);
-    void EndFades();
+    void EndFades() {
+        for (Band& band : mBands) band.heard = band.changesSound ? mFadeLength : 0;
+    }
     template <std::size_t kBands>
     void FilterBands(const std::uint32_t* inBands, float* const* ioChannels, std::int32_t inCount);
     template <std::size_t kBands, std::size_t kLanes>

@@ -27,8 +27,4 @@ bool MusicRetargetResults::ReadFromPropertyList(const vidavad::proplist::PropLis
     return true;
 }
 
-bool MusicRetargetResults::operator==(const MusicRetargetResults& inOther) const {
-    return segments == inOther.segments;
-}
-
 }  // namespace vtc::components

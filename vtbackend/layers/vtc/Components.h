@@ -57,7 +57,7 @@ public:
         bool operator==(const Segment&) const = default;
     };  // source ranges in playing order
     std::vector<Segment> segments;
-    bool operator==(const MusicRetargetResults&) const;
+    bool operator==(const MusicRetargetResults&) const = default;
 };
 inline const vidavad::utility::ImmutableString kMusicRetargetResultsProperty =
     vidavad::utility::ImmutableString::CreateStatic("ClipRemixResults");

@@ -20,10 +20,6 @@ void LinearPhaseFilter::SetBand(double inLowFrequency, double inHighFrequency) {
         filter.SetBandPassCutoffs(inLowFrequency / mSampleRate, inHighFrequency / mSampleRate, false);
 }
 
-void LinearPhaseFilter::Reset() {
-    for (dsp::FFTFilt& filter : mFilters) filter.Initialize();
-}
-
 void LinearPhaseFilter::Process(const float* const* inChannels, float* const* outChannels, std::uint32_t inChannelCount,
                                 int inFrames) {
     for (std::size_t c = 0; c < std::min<std::size_t>(inChannelCount, mFilters.size()); ++c)

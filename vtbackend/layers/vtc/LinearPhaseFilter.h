@@ -16,7 +16,9 @@ public:
     void SetBand(double inLowFrequency, double inHighFrequency);  // hertz; from the next Start
 
     void Start(std::int64_t, std::int64_t) override { Reset(); }
-    void Reset() override;
+    void Reset() override {
+        for (dsp::FFTFilt& filter : mFilters) filter.Initialize();
+    }
     void Process(const float* const* inChannels, float* const* outChannels, std::uint32_t inChannelCount,
                  int inFrames) override;
     void Finish() override {}

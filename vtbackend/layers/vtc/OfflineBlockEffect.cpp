@@ -73,13 +73,6 @@ private:
 
 }  // namespace
 
-OfflineBlockEffect::OfflineBlockEffect(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect)
-    : mEffect(std::move(inEffect)) {}
-
-OfflineBlockEffect::~OfflineBlockEffect() {
-    OfflineBlockEffect::Suspend();
-}
-
 bool OfflineBlockEffect::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
     return mEffect->SetBusConfiguration(inInputs, inOutputs) &&
            ThreadedOfflineComponent::SetBusConfiguration(inInputs, inOutputs);

@@ -3,6 +3,7 @@
 #include "vtbackend/layers/vtc/ThreadedOfflineComponent.h"
 
 #include <atomic>
+#include <utility>
 
 namespace dsp {
 class AudioBuffer;
@@ -14,8 +15,9 @@ namespace vtc {
 /// behind the region is kept.
 class OfflineBlockEffect : public ThreadedOfflineComponent {
 public:
-    explicit OfflineBlockEffect(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect);
-    ~OfflineBlockEffect() override;
+    explicit OfflineBlockEffect(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect)
+        : mEffect(std::move(inEffect)) {}
+    ~OfflineBlockEffect() override { OfflineBlockEffect::Suspend(); }
 
     vidavad::UTF16String GetID() const override { return mEffect->GetID(); }
     vidavad::UTF16String GetDisplayName() const override { return mEffect->GetDisplayName(); }
