@@ -52,6 +52,8 @@ FerroFormatHandler::FerroFormatHandler(const boost::intrusive_ptr<FerroAudioFile
     mMetadata.assign(metadata.begin(), metadata.end());
 }
 
+FerroFormatHandler::~FerroFormatHandler() = default;
+
 boost::intrusive_ptr<FerroAudioFileSettings> FerroFormatHandler::GetSettings() {
     mSettings->SetAudioFormat(mAudioFormat);
     mSettings->SetMetadata({mMetadata.begin(), mMetadata.end()});

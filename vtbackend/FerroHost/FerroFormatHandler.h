@@ -22,6 +22,7 @@ public:
     explicit FerroFormatHandler(const boost::intrusive_ptr<FerroAudioFileSettings>& inSettings,
                                 boost::intrusive_ptr<FerroPlugin> inPlugIn = {},
                                 boost::intrusive_ptr<FerroSessionState> inSession = {});
+    ~FerroFormatHandler() override;
 
     /// The settings as the plug-in left them.
     boost::intrusive_ptr<FerroAudioFileSettings> GetSettings();

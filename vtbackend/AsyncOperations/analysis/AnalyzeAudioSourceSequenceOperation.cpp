@@ -1,7 +1,5 @@
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-
 #include <algorithm>
 #include <utility>
 

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSequenceOperation.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 namespace vtb {
-
-class AudioSourceSequence;
 
 /// Analyses channels of a waveform document.
 class AnalyzeAudioSourceSequenceOperation : public AnalyzeAudioSequenceOperation {

@@ -4,7 +4,6 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
-#include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/queues/EndOfRun.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 

@@ -1,15 +1,14 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSequenceOperation.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/rendering/AudioSequenceRenderer.h"
 
 #include <boost/function.hpp>
 
 #include <cstdint>
 
 namespace vtb {
-
-class AudioSequenceRenderer;
-class MultitrackSequence;
 
 /// Analyses what a multitrack document sounds like: it renders the document and feeds the mix to the analyzer, which
 /// always gets the first channels of it. The document is rendered through its own components, so that while it may be

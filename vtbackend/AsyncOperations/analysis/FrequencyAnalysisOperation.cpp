@@ -1,6 +1,5 @@
 #include "vtbackend/AsyncOperations/analysis/FrequencyAnalysisOperation.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 #include "vtbackend/AudioSourceSequence/interfaces/DocumentSources.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/dsp/Samples.h"

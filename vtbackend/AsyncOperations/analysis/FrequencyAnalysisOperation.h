@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/core/FFTSize.h"
 #include "vtbackend/queues/AsyncOperation.h"

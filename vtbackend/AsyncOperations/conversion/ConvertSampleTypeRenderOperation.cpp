@@ -2,8 +2,6 @@
 
 #include "vtbackend/AsyncOperations/conversion/ChannelConversion.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/layers/dsp/Filtering.h"

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeParameters.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -12,11 +14,6 @@
 #include <vector>
 
 namespace vtb {
-
-namespace afs {
-class VirtualAudioFile;
-}
-class AudioSourceSequence;
 
 /// Converts a whole waveform document to another sample rate, sample type and channel layout. The result lies in a file
 /// of its own, with its peaks; GetAudioData hands it out when the operation has ended.

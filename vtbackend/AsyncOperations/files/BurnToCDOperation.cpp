@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/files/BurnToCDOperation.h"
 
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
-#include "vtbackend/IO/CD/CDSequence.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/queues/EndOfRun.h"

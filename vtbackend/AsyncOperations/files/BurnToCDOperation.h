@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/IO/CD/CDSequence.h"
 #include "vtbackend/IO/CD/WritableCDDevice.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
@@ -10,8 +11,6 @@
 #include <vector>
 
 namespace vtb {
-
-class CDSequence;
 
 /// Burns the layout of a disc, with its documents as they are when the burn begins. It fails unless the burner has
 /// taken and written all of it.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -9,9 +11,6 @@
 #include <memory>
 
 namespace vtb {
-
-class MediaReader;
-class RenderedAudio;
 
 /// Opens a media file for editing: copies its audio into a temporary file, in the sample type of the media, and makes
 /// the overview on the way. Cancelled, it still hands out what it had by then.

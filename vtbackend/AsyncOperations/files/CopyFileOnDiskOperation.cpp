@@ -3,7 +3,6 @@
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/metadata/XmpMetadata.h"
 
 namespace vtb {
 

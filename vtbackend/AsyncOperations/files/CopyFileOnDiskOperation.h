@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -8,8 +9,6 @@
 #include <cstdint>
 
 namespace vtb {
-
-class XmpMetadata;
 
 /// Copies a file byte for byte, perhaps with other metadata. A file that is there is replaced in one step, or stays as
 /// it was.

@@ -6,19 +6,15 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/PieceTable.h"
 #include "vtbackend/core/BufferUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
-#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
-#include "vtbackend/metadata/XmpMetadata.h"
 
 #include <algorithm>
 #include <array>

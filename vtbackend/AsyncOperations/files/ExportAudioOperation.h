@@ -1,7 +1,11 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/files/ExportConstants.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -19,11 +23,7 @@ namespace vtb {
 namespace afs {
 class VirtualAudioFile;
 }
-class AudioSourceSequence;
-class FerroAudioFileSettings;
-class FerroAudioWriter;
 class FileReplacement;
-class XmpMetadata;
 
 /// Saves a waveform document, or a part of it, as a media file. The file is written beside the target and takes its
 /// place in one step: failed or cancelled, the export leaves the target as it was.

@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/files/ExtractFromCDOperation.h"
 
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
-#include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/layers/vidavad/Config.h"
 

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -11,8 +12,6 @@
 #include <vector>
 
 namespace vtb {
-
-class CDDevice;
 
 /// Reads a track of an audio disc into a temporary file of its own. Cancelled, it ends as completed with what was read
 /// by then; so it does when the drive cannot read on, with a warning.

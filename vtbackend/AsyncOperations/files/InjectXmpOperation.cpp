@@ -4,7 +4,6 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/WorkMark.h"
-#include "vtbackend/metadata/XmpMetadata.h"
 
 namespace vtb {
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -7,8 +8,6 @@
 #include <cstdint>
 
 namespace vtb {
-
-class XmpMetadata;
 
 /// Writes metadata into a media file that stays in its place. A write that has begun is finished, also when the
 /// operation is cancelled. While the file is saved, copied or recorded it fails: what the metadata were read from may

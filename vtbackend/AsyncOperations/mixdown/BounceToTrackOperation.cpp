@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
@@ -9,10 +10,6 @@
 #include <cstdint>
 
 namespace vtb {
-
-namespace afs {
-class VirtualAudioFile;
-}
 
 /// Renders a range of a multitrack document, as it is heard at the port of the master track, into one file. The
 /// application makes a new clip of it.

@@ -1,12 +1,10 @@
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
-#include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/Clip.h"
 #include "vtbackend/multitrack/DocumentSnapshots.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"

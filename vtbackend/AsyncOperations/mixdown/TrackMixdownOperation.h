@@ -1,17 +1,15 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
 
 namespace vtb {
-
-namespace afs {
-class VirtualAudioFile;
-}
 
 /// Renders the clips of one track into a new WAVE file, from which the track then plays: that is how a track is frozen.
 /// The owner turns the track's pre-rendering on, and gives the file to MultitrackSequence::SetPreRenderedFile.

@@ -4,7 +4,6 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include <algorithm>
 #include <utility>

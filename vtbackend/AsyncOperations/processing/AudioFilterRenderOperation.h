@@ -1,16 +1,12 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/processing/DocumentRenderOperation.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-namespace lumaudiofilterhost {
-class AudioFilter;
-}
-
 namespace vtb {
-
-class AudioFilterComponent;
 
 /// Applies one effect, ahead of the document's rack, in place of the main component that the document may have, such as
 /// a preview of the effect. Afterwards the document has none.

@@ -1,8 +1,6 @@
 #include "vtbackend/AsyncOperations/processing/ChannelMappingRenderOperation.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
 #include <utility>

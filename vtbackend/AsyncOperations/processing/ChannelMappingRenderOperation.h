@@ -2,16 +2,15 @@
 
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/processing/RenderOperation.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <memory>
 
 namespace vtb {
-
-class AudioSourceSequence;
-class AudioSourceSequenceRenderer;
 
 /// Renders a whole document into another channel layout.
 class ChannelMappingRenderOperation : public RenderOperation {

@@ -1,11 +1,9 @@
 #include "vtbackend/AsyncOperations/processing/MixPasteRenderOperation.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/interfaces/AudioInterfaceWrappers.h"
 #include "vtbackend/AudioSourceSequence/interfaces/DocumentSources.h"
 #include "vtbackend/core/CrossfadeUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/Spectral/BitMask.h"
 
 #include <algorithm>
 #include <utility>

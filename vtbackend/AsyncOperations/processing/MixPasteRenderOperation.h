@@ -2,16 +2,14 @@
 
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/MixPasteSettings.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/Spectral/BitMask.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
 
 namespace vtb {
-
-namespace spectral {
-class BitMask;
-}
 
 /// Pastes copied audio into a region: inserts it, mixes it in, puts it in place of what is there, or multiplies both.
 /// A band or a mask leaves everything else of the existing audio as it is.

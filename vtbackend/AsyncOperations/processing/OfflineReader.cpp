@@ -1,7 +1,5 @@
 #include "vtbackend/AsyncOperations/processing/OfflineReader.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
-
 #include <algorithm>
 #include <utility>
 

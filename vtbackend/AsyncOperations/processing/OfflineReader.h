@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/dsp/Samples.h"

@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vtc/Offline.h"

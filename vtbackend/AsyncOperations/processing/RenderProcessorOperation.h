@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
+#include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/vtcore/Utility.h"
 
 #include <boost/function.hpp>
@@ -10,10 +11,6 @@
 #include <memory>
 #include <utility>
 #include <vector>
-
-namespace dsp {
-class DSPProcess;
-}
 
 namespace vtb {
 

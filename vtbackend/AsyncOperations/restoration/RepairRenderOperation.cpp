@@ -4,7 +4,6 @@
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
-#include "vtbackend/Spectral/BitMask.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,16 +1,13 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
+#include "vtbackend/Spectral/BitMask.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
 
 namespace vtb {
-
-namespace spectral {
-class BitMask;
-}
 
 /// Fills a short region from the audio around it; with a spectral selection, only what that holds. The result is up to
 /// half a transform wider than the region on each side.

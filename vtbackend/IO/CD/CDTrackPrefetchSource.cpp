@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 #include "vtbackend/core/SilenceUtils.h"
-#include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/layers/zedevirav/Prefetch.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -8,8 +9,6 @@
 #include <vector>
 
 namespace vtb {
-
-class CDDevice;
 
 /// Plays a whole audio disc from its drive, which it keeps open. Sectors that can't be read are silent.
 class CDTrackPrefetchSource : public zedevirav::AudioPrefetchSource {
