@@ -175,6 +175,7 @@ void ConformOperation::Process() {
     Copy(*this, firstPercent).Run();
     mResult->Flush();
     mReader->CloseAudio();
+    mReader->KeepMetadata();  // for the file's settings, which outlive the open file
     if (!mEndedEarly) return;
     vidavad::UTF16String text;
     GetCompletionText(text);

@@ -2,8 +2,10 @@
 
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
+#include "support/WaveFile.h"
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 
 #include <gmock/gmock.h>
@@ -17,6 +19,7 @@
 
 using namespace vtb;
 using namespace zodedezezuriz;
+using test::operator+;
 
 namespace {
 
@@ -213,6 +216,28 @@ TEST_F(Conform, LetsGoOfTheFileWhenItHasEnded) {
     const Operation operation = Run(media);
     media.reset();
     EXPECT_TRUE(life.expired());
+}
+
+/// An application looks for markers, and saves what other programs wrote, when the audio is there.
+TEST(ConformedFile, ItsMetadataCanStillBeRead) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}) +
+                                         test::MakeChunk("note", {3, 4})));
+    boost::intrusive_ptr<FerroAudioFileSettings> settings;
+    boost::intrusive_ptr<ConformOperation> operation;
+    {
+        FerroFileWrapper file;
+        ASSERT_TRUE(store.host.OpenFile(path, file));
+        file.GetSettings(settings);
+        operation = new ConformOperation(u"", u"", file.GetMediaReader());
+    }
+    operation->ProcessStart(true);
+    FerroAudioFileSettings::MetadataList items;
+    settings->GetMetadata(items);
+    ASSERT_EQ(items.size(), 1u);
+    std::uint8_t byte = 0;
+    EXPECT_TRUE(items.front()->ReadBytes(0, 1, &byte));
 }
 
 }  // namespace
