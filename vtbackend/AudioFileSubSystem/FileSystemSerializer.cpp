@@ -329,9 +329,10 @@ void FileSystemSerializer::ForgetCopies(const AudioCopies& inCopies) {
 }
 
 bool FileSystemSerializer::FindCopy(Record& ioRecord) const {
+    const auto lists = LockLists();
     const std::lock_guard lock(mChangeMutex);
     const auto copy = mCopies.find({ioRecord[0], ioRecord[1]});
-    if (copy == mCopies.end()) return false;
+    if (copy == mCopies.end() || mFileList.newSources.contains(copy->second.source)) return false;
     ioRecord[0] = copy->second.source;
     ioRecord[1] = copy->second.block;
     return true;

@@ -5,6 +5,7 @@
 #include "support/ManualClock.h"
 #include "support/NoMemory.h"
 #include "support/TempFolder.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
 #include "vtbackend/AudioFileSubSystem/BlockTableRepair.h"
@@ -127,6 +128,42 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
 }
 
 /// The block table tells of audio in files that only the list names.
+/// The place of the new file may still be another one's in the list on the disk.
+TEST(FileSystemSerializer, WhileTheDiskIsFullTheTableTellsNothingOfANewFileNorOfACopyInIt) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    const std::u16string path = folder.Path().u16string();
+    serializer.Initialize(path);
+    BlockTable table;
+    ASSERT_TRUE(table.Grow());
+    serializer.UpdateBlocks(0, table.GetCount(), table);
+    ASSERT_TRUE(serializer.FlushBlockList());
+
+    test::TestDrive disk(folder.Path());
+    disk.SetFull(true);
+    serializer.GetFileListRecoveryData()->SetValue("File_7", 1);
+    serializer.WriteFileListRecoverySoon(7);
+    VirtualAudioBlock block;
+    block.flags = kBlock_InUse;
+    block.byteCount = 10;
+    block.sourceIndex = 7;
+    serializer.AddCopies({{{7, 1}, {7, 1}}});
+    for (const BlockIndex index : {1, 2}) {
+        block.sourceBlock = index;
+        serializer.UpdateBlock(index, block);
+    }
+    const auto getByteCounts = [&] {
+        const auto words = ReadWords(BlockTablePath(path));
+        return std::vector{words.at(9), words.at(14)};
+    };
+    EXPECT_FALSE(serializer.FlushBlockList());
+    EXPECT_THAT(getByteCounts(), testing::ElementsAre(0, 0));
+    disk.SetFull(false);
+    EXPECT_TRUE(serializer.FlushBlockList());
+    EXPECT_THAT(getByteCounts(), testing::ElementsAre(10, 10));
+}
+
 TEST(FileSystemSerializer, AListThatFoundNoMemoryIsStillWrittenBeforeTheTable) {
     test::TempFolder folder;
     test::ManualClock clock;
