@@ -15,10 +15,6 @@ void AddFileType(const char16_t* inTitle, const char16_t* inFormatId, const ferr
 
 }  // namespace
 
-void FerroGetFerroInfoHandler::SetVersion(std::uint32_t inFirst, std::uint32_t) {
-    mFirstVersionNumber = inFirst;
-}
-
 void FerroGetFerroInfoHandler::GetHostVersion(std::uint32_t* outFirst, std::uint32_t* outSecond) {
     *outFirst = ferro::kFerroInterfaceVersion_First;
     *outSecond = ferro::kFerroInterfaceVersion_Second;

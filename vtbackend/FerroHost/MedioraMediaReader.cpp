@@ -3,10 +3,8 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
-#include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
-#include "vtbackend/layers/vtm/ImporterHost.h"
 
 #include <algorithm>
 
@@ -90,30 +88,6 @@ MedioraMediaReader::MedioraMediaReader(boost::shared_ptr<vtm::ImporterHostReader
     MedioraMediaReader::SetRequestedVideoFormat(mVideoFormat, 0);
 }
 
-MedioraMediaReader::~MedioraMediaReader() {
-    mEngine->Close();
-}
-
-UTF16String MedioraMediaReader::GetTitle() {
-    return mEngine->GetTitle();
-}
-
-std::int64_t MedioraMediaReader::GetSampleCount() const {
-    return mEngine->GetAudioDuration().ToFrame64(mEngine->GetAudioFrameRate());
-}
-
-UTF16String MedioraMediaReader::GetFormatName() {
-    return mEngine->GetFormatName();
-}
-
-UTF16String MedioraMediaReader::GetFormatDescription() {
-    return mEngine->GetFormatDescription();
-}
-
-bool MedioraMediaReader::IsMediaPending(float* outProgress) const {
-    return mEngine->IsMediaPending(outProgress);
-}
-
 MediaReader::ExtendedError MedioraMediaReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
                                                             const std::vector<void*>& outChannels,
                                                             std::int64_t& outRead) {
@@ -132,18 +106,6 @@ bool MedioraMediaReader::CanReadRawSampleBytes(bool& outRealTime) const {
     return false;
 }
 
-void MedioraMediaReader::CloseAudio() {
-    mEngine->CloseAudio();
-}
-
-int MedioraMediaReader::GetVideoFrameCount() const {
-    return mEngine->GetVideoDuration().ToFrame32(mEngine->GetVideoFrameRate());
-}
-
-boost::rational<std::int64_t> MedioraMediaReader::GetEmbeddedTimecodeStartTime() {
-    return TimeToRatioTime(mEngine->GetEmbeddedTimecodeStartTime());
-}
-
 void MedioraMediaReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
     mRequestedVideoFormat = inFormat;
     mRequestedDecimation = inDecimation;
@@ -156,10 +118,6 @@ const VideoFormat& MedioraMediaReader::GetRequestedVideoFormat(int* outDecimatio
     return mRequestedVideoFormat;
 }
 
-UTF16String MedioraMediaReader::GetVideoFormatDescription() {
-    return mEngine->GetVideoFormatDescription();
-}
-
 bool MedioraMediaReader::ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame,
                                              VideoFrameReadCallback inCallback) {
     const VideoFormat::Rate& rate = mVideoFormat.GetFrameRate();
@@ -170,22 +128,6 @@ bool MedioraMediaReader::ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame*
         time, outFrame, [inFrame, callback = std::move(inCallback)](int inResult, zedevirav::VideoFrame* inDelivered) {
             callback(inFrame, inResult == 0 ? inDelivered : nullptr);
         });
-}
-
-std::uint64_t MedioraMediaReader::GetNumPendingVideoReads() const {
-    return static_cast<std::uint64_t>(mEngine->GetNumPendingVideoReads());
-}
-
-void MedioraMediaReader::CancelPendingVideoReads() {
-    mEngine->CancelPendingVideoReads();
-}
-
-void MedioraMediaReader::CloseVideo() {
-    mEngine->CloseVideo();
-}
-
-bool MedioraMediaReader::Close() {
-    return mEngine->Close();
 }
 
 boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReader(

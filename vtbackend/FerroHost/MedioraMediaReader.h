@@ -3,14 +3,11 @@
 
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vtm/ImporterHost.h"
 
 #include <boost/smart_ptr/shared_ptr.hpp>
 
 #include <memory>
-
-namespace vtm {
-class ImporterHostReader;
-}
 
 namespace vtb {
 
@@ -29,36 +26,44 @@ public:
     static boost::intrusive_ptr<MedioraMediaReader> Create(const vidavad::UTF16String& inPath,
                                                            ExtendedErrorInfo& outError,
                                                            FerroReaderOpenOptions& ioOptions);
-    ~MedioraMediaReader() override;
+    ~MedioraMediaReader() override { mEngine->Close(); }
 
     bool ReadRawSampleBytes(std::int64_t, std::int64_t, void*) override { return false; }
     boost::signals2::connection ConnectMediaChanged(const MediaChangedSignal::slot_type& inSlot) override {
         return mMediaChanged->connect(inSlot);
     }
-    vidavad::UTF16String GetTitle() override;
+    vidavad::UTF16String GetTitle() override { return mEngine->GetTitle(); }
     const zodedezezuriz::AudioFormat& GetFormat() const override { return mAudioFormat; }
-    std::int64_t GetSampleCount() const override;
+    std::int64_t GetSampleCount() const override {
+        return mEngine->GetAudioDuration().ToFrame64(mEngine->GetAudioFrameRate());
+    }
     int GetBitRate() const override { return 0; }
-    vidavad::UTF16String GetFormatName() override;
-    vidavad::UTF16String GetFormatDescription() override;
-    bool IsMediaPending(float* outProgress) const override;
+    vidavad::UTF16String GetFormatName() override { return mEngine->GetFormatName(); }
+    vidavad::UTF16String GetFormatDescription() override { return mEngine->GetFormatDescription(); }
+    bool IsMediaPending(float* outProgress) const override { return mEngine->IsMediaPending(outProgress); }
     ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                                std::int64_t& outRead) override;
     bool CanReadRawSampleBytes(bool& outRealTime) const override;
-    void CloseAudio() override;
-    int GetVideoFrameCount() const override;
+    void CloseAudio() override { mEngine->CloseAudio(); }
+    int GetVideoFrameCount() const override {
+        return mEngine->GetVideoDuration().ToFrame32(mEngine->GetVideoFrameRate());
+    }
     const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
-    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override;
+    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override {
+        return zodedezezuriz::TimeToRatioTime(mEngine->GetEmbeddedTimecodeStartTime());
+    }
     bool SupportsDecimation() const override { return true; }
     void SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) override;
     const VideoFormat& GetRequestedVideoFormat(int* outDecimation) const override;
-    vidavad::UTF16String GetVideoFormatDescription() override;
+    vidavad::UTF16String GetVideoFormatDescription() override { return mEngine->GetVideoFormatDescription(); }
     bool CanReadVideoAsync() const override { return true; }
     bool ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame, VideoFrameReadCallback inCallback) override;
-    std::uint64_t GetNumPendingVideoReads() const override;
-    void CancelPendingVideoReads() override;
-    void CloseVideo() override;
-    bool Close() override;
+    std::uint64_t GetNumPendingVideoReads() const override {
+        return static_cast<std::uint64_t>(mEngine->GetNumPendingVideoReads());
+    }
+    void CancelPendingVideoReads() override { mEngine->CancelPendingVideoReads(); }
+    void CloseVideo() override { mEngine->CloseVideo(); }
+    bool Close() override { return mEngine->Close(); }
 
 private:
     explicit MedioraMediaReader(boost::shared_ptr<vtm::ImporterHostReader> inEngine);

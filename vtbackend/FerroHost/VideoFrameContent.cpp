@@ -47,10 +47,6 @@ VideoFrameHeader MakeHeader(const VideoFormat& inFormat) {
 
 VideoFrameContent::VideoFrameContent() : mMemory(RecycledMemory::Create(kHeaderSize)) {}
 
-void* VideoFrameContent::GetVideoFrameHeader() {
-    return mMemory->GetData();
-}
-
 void* VideoFrameContent::GetVideoFrameBaseAddress() {
     return mMemory->GetSize() > kHeaderSize ? static_cast<std::byte*>(mMemory->GetData()) + kHeaderSize : nullptr;
 }

@@ -16,7 +16,7 @@ class VideoFrameContent : public zedevirav::VideoFrameData, public vtm::Recycled
 public:
     VideoFrameContent();  // room for the header only
 
-    void* GetVideoFrameHeader() override;
+    void* GetVideoFrameHeader() override { return mMemory->GetData(); }
     void* GetVideoFrameBaseAddress() override;  // of the pixels; null while there is no room for them
     boost::shared_ptr<vidavad::utility::RecycledMemory> GetVideoFrameMemory() override { return mMemory; }
 

@@ -59,9 +59,6 @@ int OfflineWriterImpl::PutAudio(const float* const* inChannels, std::uint64_t in
 }
 
 /// There may be less in all than playback wants to begin with.
-void OfflineWriterImpl::Flush() {
-    TellReady();
-}
 
 void OfflineWriterImpl::TellReady() {
     if (mMustTellReady.exchange(false)) GetMediaReadySignal()();

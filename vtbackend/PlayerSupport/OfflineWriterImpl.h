@@ -26,7 +26,7 @@ public:
     int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,
                  int inCount) override;
     /// Nobody waits until all has been heard: the next pass may follow.
-    void Flush() override;
+    void Flush() override { TellReady(); }
 
 private:
     void ReadRest(int inCount);

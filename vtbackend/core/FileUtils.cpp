@@ -99,8 +99,4 @@ bool UniqueFileCreator::GetUnique(File& ioFile, bool inTestExistence) {
     return true;
 }
 
-void UniqueFileCreator::Reset() {
-    mHandedOut.clear();
-}
-
 }  // namespace vtb::fileutils

@@ -33,7 +33,7 @@ public:
     virtual ~UniqueFileCreator() = default;
 
     bool GetUnique(vidavad::filesupport::File& ioFile, bool inTestExistence);
-    void Reset();
+    void Reset() { mHandedOut.clear(); }
 
 private:
     /// Full paths in small letters: many drives don't tell "Kick" from "kick".

@@ -197,11 +197,6 @@ CDDevice::Connection OS_CDDevice::CreateConnection() {
     return {session, std::move(connection)};
 }
 
-void OS_CDDevice::DisposeConnection(Connection& ioConnection) {
-    ioConnection.second.reset();
-    ioConnection.first.reset();
-}
-
 bool OS_CDDevice::SendHttpRequest(const Connection& inConnection, const vidavad::UTF16String& inCommand,
                                   std::uint8_t* outAnswer, std::uint32_t inSize) {
     if (!IsConnectionValid(inConnection) || inCommand.empty() || !outAnswer || !inSize) return false;

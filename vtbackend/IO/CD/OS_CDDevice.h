@@ -43,7 +43,7 @@ public:
     bool IsConnectionValid(const Connection& inConnection) const override {
         return inConnection.first && inConnection.second;
     }
-    void DisposeConnection(Connection& ioConnection) override;
+    void DisposeConnection(Connection& ioConnection) override { ioConnection = {}; }
     bool SendHttpRequest(const Connection& inConnection, const vidavad::UTF16String& inCommand, std::uint8_t* outAnswer,
                          std::uint32_t inSize) override;
 
