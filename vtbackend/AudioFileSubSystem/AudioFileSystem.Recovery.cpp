@@ -257,8 +257,9 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
     const SourceFile before = SourceFile::Of(inPath);
     for (SourceIndex i = 0; const auto source = GetAudioFileSource(i); ++i)
         if (source->GetFile().Is(before)) source->KeepMetadata();
-    inReplace();
     const auto system = Current();
+    if (system) system->RecordWithoutMark(before);
+    inReplace();
     if (!system) return;
     for (const auto& [index, source] : system->mSources.GetOpen()) {
         const SourceFile file = source->GetFile();
@@ -270,6 +271,24 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
         changed.mark.size = file.mark.size;
         source->SetFile(std::move(changed));
     }
+}
+
+/// Until its new mark is known, its name tells enough: whenever the process is killed, the next run finds it.
+void AudioFileSystem::RecordWithoutMark(const SourceFile& inFile) {
+    bool hadMark = false;
+    {
+        const auto lists = mSerializer->LockLists();
+        PropList* const files = mSerializer->GetFileListRecoveryData();
+        for (const auto& [index, source] : mSources.GetOpen()) {
+            const SourceFile file = source->GetFile();
+            const bool isIt = file.Is(inFile) && file.mark.Fits(inFile.mark);
+            PropList* const entry = files && isIt ? files->GetSubList(kFileKey + std::to_string(index)) : nullptr;
+            hadMark |= entry && entry->RemoveValue("Mark");
+        }
+    }
+    const Patience patience;
+    const auto write = [self = boost::intrusive_ptr(this)] { return self->mSerializer->WriteFileListRecovery(); };
+    if (hadMark) mSerializer->GetDrive()->Ask(Drive::kReading, false, write);
 }
 
 void AudioFileSystem::RenewMark(SourceIndex inIndex) {

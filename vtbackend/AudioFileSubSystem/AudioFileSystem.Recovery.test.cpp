@@ -288,11 +288,14 @@ TEST_F(Recovery, AFileThatWasMissingForAMomentIsStillKnown) {
 
 /// As some formats do when their title is saved.
 TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
+    using std::filesystem::copy_options;
     PropList list;
+    const test::TempFolder kept;
     {
         const auto file = MakeFile(true, 3);
         file->EndWrite(true);
         file->SerializeOut(list);
+        ASSERT_TRUE(AudioFileSystem::BringStoredFilesToDisk());
         AudioFileSystem::ReplaceKeepingAudio(GetWavePath(), [&] {
             vidavad::filesupport::ReplaceFile(File(GetWavePath()), [&](const File& inNew) {
                 test::Bytes bytes = test::ReadFile(GetWavePath());
@@ -300,8 +303,11 @@ TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
                 test::WriteFile(inNew.FullPath(), bytes);
             });
         });
+        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
         mStore.Crash(mClock);
     }
+    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
+                          copy_options::recursive | copy_options::overwrite_existing);
     ASSERT_TRUE(mStore.Recover());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }

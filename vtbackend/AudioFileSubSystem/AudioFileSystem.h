@@ -45,6 +45,7 @@ class AudioFileSource;
 class Drive;
 class FileSystemSerializer;
 class VirtualAudioFile;
+struct SourceFile;
 
 /// One of the folders that temporary audio may lie in.
 struct TempDrive {
@@ -374,7 +375,8 @@ private:
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
-    void RenewMark(SourceIndex inIndex);  // the file of the user is as it is to stay
+    void RecordWithoutMark(const SourceFile& inFile);  // which is about to be replaced
+    void RenewMark(SourceIndex inIndex);               // the file of the user is as it is to stay
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery() VT_REQUIRES(mBlockListMutex);
     bool TakeOverBlockSize(std::uint32_t inBlockSize);
