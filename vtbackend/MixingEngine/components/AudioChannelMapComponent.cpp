@@ -74,8 +74,10 @@ void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inB
     const Gains last = mGains;
     const float panned = pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition));
     if (panned != std::exchange(mAppliedPan, panned)) mGains = ComputeGains(panned);
-    MixChannel(*inBuffer, 0, *outBuffer, 0, inCount, {last.left, mGains.left});
-    MixChannel(*inBuffer, inChannels - 1, *outBuffer, isToStereo ? 1 : 0, inCount, {last.right, mGains.right},
+    const GainRamp left{.start = last.left, .end = mGains.left, .isExact = true};
+    const GainRamp right{.start = last.right, .end = mGains.right, .isExact = true};
+    MixChannel(*inBuffer, 0, *outBuffer, 0, inCount, left);
+    MixChannel(*inBuffer, inChannels - 1, *outBuffer, isToStereo ? 1 : 0, inCount, right,
                isToStereo ? Mix::kReplace : Mix::kAdd);
 }
 

@@ -60,14 +60,17 @@ TEST(AudioChannelMapComponent, FitsEveryLayoutIntoTheOutput) {
 TEST(AudioChannelMapComponent, APanGlidesOverOneBlock) {
     const auto stereo = AudioFormat::CreateDefaultAudioFormat(2, 48000);
     const AudioChannelMapComponent::Ptr map(new AudioChannelMapComponent(stereo));
-    map->SetProcSize(100);
-    map->Start(0, 1000, 0, true, false, nullptr);
-    test::TestBlock in(stereo, 100), out(stereo, 100);
+    map->SetProcSize(4000);
+    map->Start(0, 10000, 0, true, false, nullptr);
+    test::TestBlock in(stereo, 4000), out(stereo, 4000);
     map->SetParam(3, -100.0f);
-    map->Process(0, &in, &out, 100, 0);
-    EXPECT_NEAR(out.At(1, 0), 1.0f, 1e-5f);
-    EXPECT_NEAR(out.At(1, 50), 0.5f, 1e-5f);
-    map->Process(100, &in, &out, 100, 100);
+    map->Process(0, &in, &out, 4000, 0);
+    for (const int i : {0, 1000, 2000, 3999}) {
+        const float way = static_cast<float>(i) / 4000;
+        EXPECT_NEAR(out.At(0, i), 1.0f + way * 0.4142135f, 1e-6f);
+        EXPECT_NEAR(out.At(1, i), 1.0f - way, 1e-6f);
+    }
+    map->Process(4000, &in, &out, 4000, 4000);
     EXPECT_NEAR(out.At(1, 0), 0.0f, 1e-5f);
     EXPECT_NEAR(out.At(0, 0), 1.4142135f, 1e-5f);
 }

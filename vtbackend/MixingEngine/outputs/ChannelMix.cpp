@@ -25,8 +25,10 @@ void MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& 
     }
     const float step = (inGain.end - inGain.start) / static_cast<float>(inCount);
     float gain = inGain.start;
-    for (std::size_t i = 0; i < count; ++i, gain += step)
+    for (std::size_t i = 0; i < count; ++i, gain += step) {
+        if (inGain.isExact) gain = inGain.start + static_cast<float>(i) * step;
         target[i] = inMix == Mix::kAdd ? target[i] + source[i] * gain : source[i] * gain;
+    }
 }
 
 ChannelMix::ChannelMix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget)

@@ -13,6 +13,7 @@ class AudioBuffer;
 /// A gain that moves evenly over a block; the next one begins at its end.
 struct GainRamp {
     float start, end;
+    bool isExact = false;  ///< else its steps are added up, and their rounding with them
 };
 
 enum class Mix { kReplace, kAdd };
