@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/meters/AudioMeterComponentBase.h"
+#include "vtbackend/MixingEngine/meters/MeterHistory.h"
 
 #include <atomic>
 #include <cstdint>
@@ -10,7 +11,7 @@
 namespace vtb {
 
 /// Peaks and clipping of each channel, in steps of 128 samples.
-class AudioLevelMeterComponent : public AudioMeterComponentBase<std::span<std::atomic<float>>> {
+class AudioLevelMeterComponent : public AudioMeterComponentBase {
 public:
     using Ptr = boost::intrusive_ptr<AudioLevelMeterComponent>;
     static constexpr float kClipped = 5.0f;  ///< the reading of a channel that clipped
@@ -24,6 +25,10 @@ public:
     void EnableInterSampleClippingDetection(bool inEnable) { mDetectInterSampleClipping = inEnable; }
     bool IsInterSampleClippingDetectionEnabled() const { return mDetectInterSampleClipping; }
 
+    void Reset() override {
+        AudioMeterComponentBase::Reset();
+        mHistory.Reset();
+    }
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
 
@@ -34,6 +39,7 @@ private:
     float GetPeak(const float* inSamples, std::int64_t inCount) const;
 
     float mClipThreshold = 1.0f;
+    MeterHistory<Peaks> mHistory;
     std::vector<std::atomic<float>> mPeaks;  ///< of the whole history: thousands of small blocks would take their time
     std::vector<float> mLastValues;          ///< of the last read; only the reader touches them
     std::atomic<bool> mDetectInterSampleClipping{true};

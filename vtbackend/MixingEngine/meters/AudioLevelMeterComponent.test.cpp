@@ -140,13 +140,14 @@ TEST(AudioPhaseMeterComponent, TheEndOfALoopIsStillReadAfterTheJumpBack) {
     meter->Start(0, 1 << 20, 0, false, false, nullptr);
     meter->SetEnabled(true);
     meter->SetPhaseMeterChannelIndexes(0, 1);
+    AudioMeterComponentBase& tap = *meter;  // as hosts have it that treat all meters alike
     for (const std::int64_t position : {8000, 9500, 11000, 0}) {
         test::TestBlock block(kStereo, 1500);
         for (int i = 0; i < 1500; ++i) {
             block.GetBufferPtr()[0][i] = std::sin(static_cast<float>(i) * 0.1f);
             block.GetBufferPtr()[1][i] = position == 0 ? -block.GetBufferPtr()[0][i] : block.GetBufferPtr()[0][i];
         }
-        meter->ProcessInplace(position, &block, 1500, position);
+        tap.ProcessInplace(position, &block, 1500, position);
     }
     float value = 0.0f;
     for (int i = 0; i < 9; ++i) value = meter->GetPhaseMeterValue(9500);

@@ -2,7 +2,6 @@
 
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
-#include "vtbackend/MixingEngine/meters/MeterHistory.h"
 
 #include <atomic>
 #include <cstdint>
@@ -11,7 +10,6 @@ namespace vtb {
 
 /// A tap that records what passes, stamped with timeline positions, so that the user interface can ask for the level of
 /// the sample that is heard now. The render side writes, one reader on the main thread reads; neither waits.
-template <class Reading>
 class AudioMeterComponentBase : public AudioInplaceComponent {
 public:
     using AudioInplaceComponent::AudioInplaceComponent;
@@ -23,17 +21,14 @@ public:
         Process(inPosition, hasAll && ioBuffer->GetDataSize() != 0 ? ioBuffer->GetBufferPtr() : nullptr, inCount);
     }
 
-    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
-    /// while rendering.
-    virtual void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) = 0;
-    virtual void Reset() {
-        mSpeed = 1.0f;
-        mHistory.Reset();
-    }
+    virtual void Reset() { mSpeed = 1.0f; }
     /// Playback speed; negative when the timeline runs backwards.
     virtual void SetSpeed(float inSpeed) { mSpeed = inSpeed; }
     /// inChannels is null when the block holds no data.
     virtual void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) = 0;
+    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
+    /// while rendering.
+    virtual void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) = 0;
 
 protected:
     void OnStarted(std::int64_t) override {
@@ -43,7 +38,6 @@ protected:
 
     std::atomic<float> mSpeed{1.0f};
     std::atomic<bool> mInitialised{false};
-    MeterHistory<Reading> mHistory;
 };
 
 }  // namespace vtb

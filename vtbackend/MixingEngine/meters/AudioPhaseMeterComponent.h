@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/meters/AudioMeterComponentBase.h"
+#include "vtbackend/MixingEngine/meters/MeterHistory.h"
 
 #include <array>
 #include <atomic>
@@ -10,7 +11,7 @@
 namespace vtb {
 
 /// The correlation of two channels, one value for 1024 samples, read back smoothed.
-class AudioPhaseMeterComponent : public AudioMeterComponentBase<std::atomic<float>> {
+class AudioPhaseMeterComponent : public AudioMeterComponentBase {
 public:
     using Ptr = boost::intrusive_ptr<AudioPhaseMeterComponent>;
 
@@ -22,6 +23,10 @@ public:
     /// -1 to 1, the mean of the last reads; 0 when nothing is known for the position.
     float GetPhaseMeterValue(std::int64_t inPosition);
 
+    void Reset() override {
+        AudioMeterComponentBase::Reset();
+        mHistory.Reset();
+    }
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
 
@@ -35,6 +40,7 @@ private:
     void ScanPhase(float** inChannels, std::int64_t inOffset, std::int64_t inCount);
     float GetCorrelation() const;
 
+    MeterHistory<std::atomic<float>> mHistory;
     Sums mSums;
     std::int64_t mWindowStart = 0;  ///< where the current window begins, in the direction of playback
     std::int64_t mPosition = 0;     ///< where the last block ended, in that direction
