@@ -214,6 +214,7 @@ TEST(ScriptEngineThreads, CallsFromOtherThreadsRunWhenTheScriptUsesAnObject) {
     engine.SetGlobal("door", door);
     std::thread([&] {
         EXPECT_THROW(ScriptEngine(), ScriptException);
+        threads::CallFunctionOnScriptingThread([] { throw 1; }, 0);  // costs those behind it nothing
         EXPECT_TRUE(threads::CallFunctionOnScriptingThread([door] { door->Invalidate(); }, 0));
     }).join();
     EXPECT_EQ(Answer(engine, "door.width"), "Error: The object is invalid (line 1)");

@@ -106,7 +106,7 @@ void RunScriptingThreadCalls() {
     for (const Function& call : calls) {
         try {
             call();
-        } catch (const std::exception&) {
+        } catch (...) {
             vidavad::debug::TraceFailure("A call for the scripts' thread threw");
         }
     }
