@@ -58,11 +58,11 @@ constexpr const char* kGenres =
     "Satire,Slow Jam,Club,Tango,Samba,Folklore,Ballad,Power Ballad,Rhythmic Soul,Freestyle,Duet,Punk Rock,Drum Solo,"
     "A Cappella,Euro-House,Dance Hall";
 
-std::vector<std::string> Split(const std::string& inText, char inSeparator) {
-    std::vector<std::string> parts;
-    std::istringstream text(inText);
-    for (std::string part; std::getline(text, part, inSeparator);) parts.push_back(part);
-    return parts;
+std::vector<std::string> ReadNames(const std::string& inList) {
+    std::vector<std::string> names;
+    std::istringstream list(inList);
+    for (std::string name; std::getline(list, name, ',');) names.push_back(name);
+    return names;
 }
 
 std::size_t ReadSize(const char* inBytes, int inBits, int inCount = 4) {
@@ -173,7 +173,7 @@ std::string ReadGenre(const std::string& inText) {
     if (error != std::errc() || (isInBrackets && (rest == end || *rest != ')'))) return inText;
     const std::string refinement(rest + isInBrackets, end);  // it says the same in words
     if (!refinement.empty()) return isInBrackets && refinement[0] != '(' ? refinement : inText;
-    static const std::vector<std::string> kNames = Split(kGenres, ',');
+    static const std::vector<std::string> kNames = ReadNames(kGenres);
     return number < kNames.size() ? kNames[number] : inText;
 }
 
@@ -300,8 +300,9 @@ void Id3Tag::SetPacket(const std::string& inPacket) {
 std::string Id3Tag::GetText(const Frame& inFrame) const {
     const std::string content = GetContent(inFrame);
     if (content.empty()) return {};
+    std::istringstream list(ReadText(content.substr(1), static_cast<std::uint8_t>(content[0])));
     std::string texts;
-    for (const std::string& text : Split(ReadText(content.substr(1), static_cast<std::uint8_t>(content[0])), '\0'))
+    for (std::string text; std::getline(list, text, '\0');)
         if (!text.empty()) texts += (texts.empty() ? "" : "; ") + (inFrame.id == "TCON" ? ReadGenre(text) : text);
     return texts;
 }
