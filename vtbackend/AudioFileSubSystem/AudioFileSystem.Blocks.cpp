@@ -402,8 +402,9 @@ unsigned char* AudioFileSystem::GetSharedBufferImpl() {
         if (!IsReady()) return nullptr;
         Clock::WaitUntil(mSharedBufferReleased, lock, Clock::After(kStepInMilliseconds));
     }
+    auto* const buffer = new unsigned char[perf::GetAFSBlockSize()];
     --mFreeSharedBuffers;
-    return new unsigned char[perf::GetAFSBlockSize()];
+    return buffer;
 }
 
 void AudioFileSystem::ReleaseSharedBufferImpl() {

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
 #include "support/AudioStore.h"
+#include "support/NoMemory.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
@@ -15,6 +16,7 @@
 #include <filesystem>
 #include <functional>
 #include <limits>
+#include <new>
 #include <random>
 
 using namespace vtb::afs;
@@ -542,6 +544,14 @@ TEST_F(VirtualAudioFileTest, FramesThatTwoBlocksShareNeedNoSharedBuffer) {
     EXPECT_TRUE(file->ReadChannels(0, frames, std::vector<float*>(6, read.data()), 0, 0));
     EXPECT_EQ(read, written);
     for (auto* buffer : buffers) AudioFileSystem::ReleaseSharedBuffer(buffer);
+}
+
+TEST_F(VirtualAudioFileTest, ASharedBufferThatThereIsNoMemoryForIsNotMissedLater) {
+    for (int i = 0; i < 10; ++i) {
+        const test::NoMemory none(test::NoMemory::kThisThread);
+        EXPECT_THROW(AudioFileSystem::GetSharedBuffer(), std::bad_alloc);
+    }
+    AudioFileSystem::ReleaseSharedBuffer(AudioFileSystem::GetSharedBuffer());
 }
 
 TEST_F(VirtualAudioFileTest, AFileThatWasStoredWithoutAudioGivesBackWhatItGotSince) {
