@@ -102,7 +102,8 @@ void AudioParameter::CommitRecordedKeyframes(const std::int64_t&, const std::int
     MergeEndedPasses();
     recording->Reset();
     // Set behind the last block, or while the component was frozen: nobody has recorded it.
-    if (IsStateForWrite() && mKeyframes->IsEmpty()) mKeyframes->SetDefaultValue(mRender.value);
+    if (IsStateForWrite() && !mRender.IsUntouched() && mKeyframes->IsEmpty())
+        mKeyframes->SetDefaultValue(mRender.value);
 }
 
 std::unique_ptr<vtc::KeyframeSet> AudioParameter::DetachPreviousKeyframes() {

@@ -310,6 +310,21 @@ TEST_F(AudioParameterPass, WhatNoBlockHasRecordedStaysAsItWasSet) {
     }
 }
 
+TEST_F(AudioParameterPass, AClearedEnvelopeLeavesNoValueBehindWhenNothingIsPlayed) {
+    for (const AutomationMode mode : {kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch}) {
+        mParameter->SetParameterValue(0.2f);
+        Start(mode);
+        mParameter->SetParameterValue(0.9f);
+        Play(0, 48000);
+        Stop();
+        EXPECT_FALSE(Envelope().IsEmpty());
+        SetKeyframes({});
+        Start(mode);  // and it is frozen, or no device opens
+        Stop();
+        EXPECT_EQ(mParameter->GetParameterValue(), 0.2f) << mode;
+    }
+}
+
 TEST_F(AudioParameterPass, ACopyDoesNotTakeWhatIsBeingRecorded) {
     SetKeyframes({{0.5f, 0}});
     Start(kAutomationMode_Touch);
