@@ -13,17 +13,18 @@ namespace fs = std::filesystem;
 class RandomDayThreads : public testing::TestWithParam<unsigned> {
 protected:
     static unsigned GetSeed() { return GetParam() + 1000 * static_cast<unsigned>(GTEST_FLAG_GET(random_seed)); }
-    /// The argument of the process is the number of the morning and the folder.
+    /// The argument of the process is the number of the morning and the folder. Only the last one ends by itself: the
+    /// others would take their audio along before they are killed.
     static void Work(const std::string& inArgument) {
         std::size_t length = 0;
         const int morning = std::stoi(inArgument, &length);
         test::RandomDay day(inArgument.substr(length), GetSeed(), morning);
-        for (int i = 0; i < kDeedsInAWholeDay && !HasFailure(); ++i) {
+        for (int i = 0; (morning < kCrashes || i < kDeedsInAWholeDay) && !HasFailure(); ++i) {
             day.DoSomething();
             test::ChildProcess::TellStep();
         }
     }
-    static constexpr int kDeedsInAWholeDay = 150;
+    static constexpr int kCrashes = 3, kDeedsInAWholeDay = 150;
 };
 
 TEST_P(RandomDayThreads, LosesNothingWhateverHappens) {
@@ -31,7 +32,7 @@ TEST_P(RandomDayThreads, LosesNothingWhateverHappens) {
     const test::TempFolder folder;
     std::minstd_rand random(GetSeed());
     int morning = 0;
-    for (; morning < 3 && !HasFailure(); ++morning) {
+    for (; morning < kCrashes && !HasFailure(); ++morning) {
         test::ChildProcess child(std::to_string(morning) + folder.Path().string());
         for (auto deeds = 1 + random() % kDeedsInAWholeDay; deeds > 0 && !HasFailure(); --deeds)
             EXPECT_TRUE(child.HearStep()) << "the process ended by itself";

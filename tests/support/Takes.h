@@ -51,12 +51,10 @@ Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio);
 Channels ReadArrays(const std::filesystem::path& inPath);
 
-/// Lets the next process go on with the takes of one that was killed. One that ends in order leaves no note: its audio
-/// goes with it.
+/// Lets the next process go on with the takes of one that was killed.
 class Notebook {
 public:
     explicit Notebook(const std::filesystem::path& inFolder) : mFolder(inFolder) {}
-    ~Notebook() { std::filesystem::remove(mFolder / "note.xml"); }
 
     /// When it returns, they can't be lost any more. False when the disk doesn't take all of it: the old note stays.
     bool Write(const std::vector<Take>& inTakes);
