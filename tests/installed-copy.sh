@@ -13,12 +13,12 @@ cmake --install "$build" --prefix "$folder/installed" >/dev/null
 cd "$folder/installed/include"
 grep -rhoE '^#include "vtbackend/[^"]+' vtbackend | cut -d'"' -f2 | sort -u | xargs ls >/dev/null
 
-# Who derives from an operation includes its header and no other.
+# Who derives from an operation includes its header and no other, and may compile as strictly as he likes.
 for header in vtbackend/AsyncOperations/{,*/,*/*/}*Operation.h; do
   name=$(basename "$header" .h)
   printf '#include "%s"\nstruct Own : vtb::%s { ~Own() override; };\nOwn::~Own() {}\n' "$header" "$name" >"$folder/$name.cpp"
 done
-find "$folder" -maxdepth 1 -name '*.cpp' -print0 | xargs -0 -n1 -P4 c++ -std=c++20 -fsyntax-only -I.
+find "$folder" -maxdepth 1 -name '*.cpp' -print0 | xargs -0 -n1 -P4 c++ -std=c++20 -Wall -Wextra -Werror -fsyntax-only -I.
 
 cmake -S "$examples" -B "$folder/cmake" -G Ninja -DCMAKE_PREFIX_PATH="$folder/installed"
 cmake --build "$folder/cmake"

@@ -15,7 +15,7 @@ public:
     /// False unless all bytes were read. The base has none to read, and succeeds.
     virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes);
     /// Without waiting for a disk. False unless all bytes were read.
-    virtual bool ReadFromMemory(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const { return false; }
+    virtual bool ReadFromMemory(std::int64_t, std::uint32_t, void*) const { return false; }
     /// What opens the file again after a crash: the media host reads it. Empty for readers of the audio file system's
     /// own.
     virtual vidavad::UTF16String GetOpener() const { return {}; }

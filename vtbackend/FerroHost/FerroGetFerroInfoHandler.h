@@ -11,7 +11,7 @@ public:
     explicit FerroGetFerroInfoHandler(FerroInfo& outInfo) : mInfo(outInfo) {}
     std::uint32_t GetFirstVersionNumber() const { return mFirstVersionNumber; }
 
-    void SetVersion(std::uint32_t inFirst, std::uint32_t inSecond) override { mFirstVersionNumber = inFirst; }
+    void SetVersion(std::uint32_t inFirst, std::uint32_t) override { mFirstVersionNumber = inFirst; }
     void GetHostVersion(std::uint32_t* outFirst, std::uint32_t* outSecond) override;
     void SetIdAndName(const char* inId, const char16_t* inName) override;
     void AddImportFileType(const char16_t* inTitle, const char16_t* inFormatId,

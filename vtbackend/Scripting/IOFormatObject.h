@@ -15,7 +15,7 @@ namespace vts::dom {
 /// script engine started.
 class IOFormatObject : public lumscripting::ScriptObject {
 public:
-    explicit IOFormatObject(bool inUnused = true) : ScriptObject(GetClassname()) {}
+    explicit IOFormatObject(bool = true) : ScriptObject(GetClassname()) {}
 
     /// From a format's identifier; false and no change when there is none such.
     bool Construct(const vidavad::UTF16String& inIdentifier);
