@@ -75,8 +75,8 @@ public:
 private:
     bool GoesOn() {
         vtc::AudioOfflineComponent& effect = *mStream.mEffect;
-        const bool takesChannels = effect.GetNumberOfInputChannels() >= mStream.mChannels;
-        if (!mStream.mHasEffect || !takesChannels || effect.IsAwaited()) return false;
+        if (!mStream.mHasEffect || effect.GetNumberOfInputChannels() < mStream.mChannels || effect.IsAwaited())
+            return false;
         if (mHasLastPass || !effect.OfflineProcessFinished()) return true;
         if (mLoopEnd > mLoopBack)
             effect.StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);

@@ -3,6 +3,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/multitrack/VideoClip.h"
@@ -359,6 +360,21 @@ TEST_F(VideoPlaybackThreads, AFilmThatTakesAnothersPlaceComesInItsOwnSize) {
     controller->SetSource(reader, other, 0, 1000 * kSampleRate, 0);
     EXPECT_EQ(controller->GetSettings().requestedFormat.GetWidth(), 960);
     EXPECT_EQ(stream->GetScaledHeight(), 540);
+}
+
+TEST_F(VideoPlaybackThreads, TheViewerMayChooseAnotherSizeJustWhenAnotherFilmComes) {
+    VideoFormat other = MakeVideoFormat();
+    other.SetSize(1920, 1080);
+    for (int i = 0; i < 20000 && !HasFailure(); ++i) {
+        const bool isOther = i % 2 == 0;
+        std::atomic<bool> hasChosen{false};
+        stream->SetVideoScalingFactor(isOther ? 0.5 : 1.0, 0);
+        player->GetMessageQueue()->Post(new zedevirav::PostMessageToQueueMessage(
+            new zedevirav::DeferredFunctionMessage([&] { hasChosen = true; }), stream->GetMessageQueue()));
+        controller->SetSource(reader, isOther ? other : MakeVideoFormat(), 0, 1000 * kSampleRate, 0);
+        mainLoop.PumpUntil([&] { return hasChosen.load(); });
+        EXPECT_EQ(stream->GetScaledWidth(), isOther ? 960 : 16);
+    }
 }
 
 TEST_F(VideoPlaybackThreads, AReaderThatThrowsForAWhileIsSeenAgain) {

@@ -47,9 +47,8 @@ VideoPlaybackStream::~VideoPlaybackStream() {
 
 /// Another film may have another size, which the viewer sees as he saw the last one.
 void VideoPlaybackStream::FollowSource() {
-    const View view = GetView();
     const VideoFormat format = mController->GetVideoFormat();
-    if (!(format == view.format)) SetView(format, view.scalingFactor, view.scalingFlags);
+    if (!(format == GetView().format)) ChangeView([&](View& outView) { outView.format = format; });
     Flush();
 }
 
@@ -126,28 +125,29 @@ void VideoPlaybackStream::ApplyVideoScalingFactor(double inFactor, std::int32_t 
 }
 
 void VideoPlaybackStream::SetVideoScalingFactor(double inFactor, std::int32_t inFlags) {
+    constexpr double kNearlyOne = 0.01;
+    const bool isScaled = inFactor > 0.0 && (inFactor < 1.0 - kNearlyOne || inFactor > 1.0 + kNearlyOne);
+    const auto scale = [factor = isScaled ? inFactor : 1.0, inFlags](View& outView) {
+        outView.scalingFactor = factor;
+        outView.scalingFlags = inFlags;
+    };
     const boost::intrusive_ptr<zedevirav::RealtimeMessage> message(new zedevirav::DeferredFunctionMessage(
-        [stream = boost::intrusive_ptr<VideoPlaybackStream>(this), inFactor, inFlags] {
-            stream->SetView(stream->GetView().format, inFactor, inFlags);
-        }));
+        [stream = boost::intrusive_ptr<VideoPlaybackStream>(this), scale] { stream->ChangeView(scale); }));
     if (mOuterQueue)
         mOuterQueue->Post(new zedevirav::PostMessageToQueueMessage(message, GetMessageQueue()));
     else
         GetMessageQueue()->Post(message);
 }
 
-void VideoPlaybackStream::SetView(const VideoFormat& inFormat, double inFactor, std::int32_t inFlags) {
-    constexpr double kNearlyOne = 0.01;
-    const bool isScaled = inFactor > 0.0 && (inFactor < 1.0 - kNearlyOne || inFactor > 1.0 + kNearlyOne);
-    View view{inFormat, isScaled ? inFactor : 1.0, inFlags};
-    ApplyVideoScalingFactor(view.scalingFactor, inFormat.GetWidth(), inFormat.GetHeight(), &view.width, &view.height);
+/// In one step: the viewer may choose another size just when another film comes.
+void VideoPlaybackStream::ChangeView(const boost::function<void(View&)>& inChange) {
+    const std::lock_guard lock(mViewLock);
+    inChange(mView);
+    ApplyVideoScalingFactor(mView.scalingFactor, mView.format.GetWidth(), mView.format.GetHeight(), &mView.width,
+                            &mView.height);
     VideoFormat requested = mController->GetVideoFormat();
-    requested.SetSize(view.width, view.height);
-    {
-        const std::lock_guard lock(mViewLock);
-        mView = view;
-    }
-    mController->SetRequestedVideoFormat(requested, inFlags);
+    requested.SetSize(mView.width, mView.height);
+    mController->SetRequestedVideoFormat(requested, mView.scalingFlags);
 }
 
 VideoPlaybackStream::View VideoPlaybackStream::GetView() const {

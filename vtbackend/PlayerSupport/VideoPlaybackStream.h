@@ -3,6 +3,7 @@
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
+#include <boost/function.hpp>
 #include <boost/shared_ptr.hpp>
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -32,7 +33,9 @@ public:
                         const zedevirav::PrefetchSourceVector<zedevirav::VideoFrame*>& inSources,
                         const ControllerPtr& inController, std::int64_t inPositionOffset, const QueuePtr& inOuterQueue);
     ~VideoPlaybackStream() override;
-    void InitWithFormat(const VideoFormat& inFormat) { SetView(inFormat, 1.0, 0); }
+    void InitWithFormat(const VideoFormat& inFormat) {
+        ChangeView([&](View& outView) { outView = {.format = inFormat}; });
+    }
 
     void PreRollMedia() override;
     void PreRollMediaSynchronous() override;
@@ -67,7 +70,7 @@ private:
 
     View GetView() const;
     void FollowSource();
-    void SetView(const VideoFormat& inFormat, double inFactor, std::int32_t inFlags);
+    void ChangeView(const boost::function<void(View&)>& inChange);
     boost::shared_ptr<zedevirav::VideoFrame> TakeRenderFrame();
 
     const ControllerPtr mController;
