@@ -140,6 +140,7 @@ void RandomDay::TakeFileAway() {
         const std::filesystem::path next = file.path.string() + ".new";
         WriteFile(next.u16string(), MakeWaveOf(audio));
         std::filesystem::rename(next, file.path);
+        std::filesystem::remove(XmpMetadata::GetXMPSidecarFilename(file.path.u16string()));  // it has the old title
     }
     file.EndSave(change, true);
 }

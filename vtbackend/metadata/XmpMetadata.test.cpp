@@ -189,6 +189,24 @@ TEST_F(XmpMetadataTest, APacketGoesBesideAFileOnlyWhereReadersWillFindIt) {
     EXPECT_EQ(title, u"beside");
 }
 
+TEST_F(XmpMetadataTest, ATitleThatLayBesideAFileIsGoneWhenItWasDeleted) {
+    const XmpMetadata::Ptr metadata = new XmpMetadata;
+    metadata->SetAudioTitle(u"old");
+    const std::string packet = GetPacket(*metadata);
+    test::WriteFile(mFolder / "a.xmp", test::Bytes(packet.begin(), packet.end()));
+    const test::Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2})),
+                      song = test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7);
+    for (const auto& [name, bytes] : {std::pair("a.wav", wave), std::pair("a.mp3", song)}) {
+        SCOPED_TRACE(name);
+        const std::u16string path = mFolder / name;
+        test::WriteFile(path, bytes);
+        std::u16string title;
+        EXPECT_TRUE(ReadFile(path)->GetAudioTitle(title));
+        ASSERT_TRUE(XmpMetadata::Ptr(new XmpMetadata)->WriteToFile(path, 0, nullptr));
+        EXPECT_FALSE(ReadFile(path)->GetAudioTitle(title));
+    }
+}
+
 TEST_F(XmpMetadataTest, AnImageIsInTheFileUntilItIsRemoved) {
     const std::u16string path = mFolder / "a.mp3";
     test::WriteFile(path, test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7));

@@ -126,8 +126,7 @@ public:
         if (!CanWrite(inChanges)) throw XMP_Error(XMP_Error::kFileTrouble, "The file has a tag of an unknown kind");
         if (inChanges.images) mTag.SetImages(*inChanges.images);
         if (inChanges.packet) {
-            const bool isEmpty = inChanges.packet->Serialize().empty();
-            mTag.SetPacket(isEmpty && mTag.GetPacket().empty() ? "" : inChanges.packet->Serialize(0));
+            mTag.SetPacket(inChanges.packet->Serialize(0));  // also an empty one hides what lies beside the file
             mTag.SetTexts(inChanges.texts);
         }
         const std::string tag = mTag.Write(mTag.Write(0).size() + kSpareBytes);

@@ -218,11 +218,9 @@ private:
                 renewals.emplace_back(chunk.id, std::vector{chunk},
                                       [tag](std::size_t inSize) { return tag.Write(inSize); });
         }
-        // An empty one takes the place of the old one, or what lies beside the file would be found instead.
-        if (!mPackets.empty() || !inChanges.packet->Serialize().empty())
-            renewals.emplace_back(kPacketChunk, mPackets, [packet = *inChanges.packet](std::size_t inSize) {
-                return packet.Serialize(inSize);
-            });
+        // Also an empty one, or what lies beside the file would be found instead.
+        renewals.emplace_back(kPacketChunk, mPackets,
+                              [packet = *inChanges.packet](std::size_t inSize) { return packet.Serialize(inSize); });
         // Where nothing can be added, the packet may still have a place.
         if (mLists.empty() && !CanAdd(renewals))
             std::erase_if(renewals, [](const Renewal& inRenewal) { return inRenewal.id == kListChunk; });
