@@ -92,7 +92,7 @@ void FerroHost::Impl::PutInfo(const FerroInfo& inInfo) {
     else
         mInfo.push_back(inInfo);
     const Guid importerHost = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost);
-    std::ranges::stable_partition(mInfo, [&](const FerroInfo& i) { return i.id != importerHost; });
+    std::stable_partition(mInfo.begin(), mInfo.end(), [&](const FerroInfo& i) { return i.id != importerHost; });
 }
 
 void FerroHost::Impl::UnloadAll() {
