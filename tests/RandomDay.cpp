@@ -101,7 +101,8 @@ void RandomDay::DoSomething() {
         SCOPED_TRACE(mDeed);
         (this->*deed->act)();
         ThreadUtils::FlushUIThreadExecutor();
-        for (const SessionPtr& session : mSessions) session->ThawWhatChanged();
+        for (const SessionPtr& session : mSessions)
+            if (session->ThawWhatChanged()) Disturb(session);  // also what was told of later, such as by a save
         Listen();
     }
     RunDevice();

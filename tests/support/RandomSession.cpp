@@ -324,13 +324,13 @@ void RandomSession::TakeFreezeBack() {
         if (Pick(2) == 0) document->SetPreRenderedFile(track, track->GetPreRenderedFile() ? nullptr : file);
 }
 
-void RandomSession::ThawWhatChanged() {
-    std::erase_if(mFrozen, [this](const auto& inFrozen) {
-        const ClipTrackPtr track = inFrozen.first;
-        if (!track->GetPreRenderDirtyState()->Get() && CanBeFrozen(*track)) return false;
-        document->SetPreRenderedFile(track, nullptr);
-        return true;
-    });
+bool RandomSession::ThawWhatChanged() {
+    return std::erase_if(mFrozen, [this](const auto& inFrozen) {
+               const ClipTrackPtr track = inFrozen.first;
+               if (!track->GetPreRenderDirtyState()->Get() && CanBeFrozen(*track)) return false;
+               document->SetPreRenderedFile(track, nullptr);
+               return true;
+           }) > 0;
 }
 
 }  // namespace test

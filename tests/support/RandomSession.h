@@ -36,8 +36,8 @@ public:
     /// A frozen track has one sound, and hears no other.
     bool CanBeFrozen(const vtb::AudioClipTrack& inTrack) const;
     void Freeze(const ClipTrackPtr& inTrack, const FilePtr& inFile);
-    void TakeFreezeBack();  // or does it again, if nothing has changed
-    void ThawWhatChanged();
+    void TakeFreezeBack();   // or does it again, if nothing has changed
+    bool ThawWhatChanged();  // whether there was any
 
     TrackPtr PickTrack();
     ClipTrackPtr PickClipTrack();
