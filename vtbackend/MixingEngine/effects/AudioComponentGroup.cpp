@@ -409,6 +409,7 @@ void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inB
                    inCount,       inPosition,  inSequencePosition,
                    inPosition,    GetBypass(), Render_IsOutsideRegion(inSequencePosition, inCount)};
     if (GetBypassDelayAndAllRendering() || GetFreeze()) {
+        mSwitch.Follow(true, 0);  // afterwards the members first play what they heard before
         if (hasData) CopyChannels(block, inBuffer->GetBufferPtr());
         return;
     }

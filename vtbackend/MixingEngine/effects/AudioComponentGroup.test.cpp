@@ -331,6 +331,17 @@ TEST_F(RunningGroup, AutomatedGainsAreRenderedInSlices) {
     }
 }
 
+TEST_F(RunningGroup, WhatItsMembersHeardBeforeAFreezeIsNotHeardAfterIt) {
+    mGroup->LoadEffectList({MakeFilter(2 * kBlock, 0.5f)});
+    Start();
+    for (int i = 0; i < 4; ++i) Render();
+    mGroup->SetFreeze(true);
+    for (int i = 0; i < 4; ++i) Render();
+    mGroup->StartRestingMembers();
+    mGroup->SetFreeze(false);
+    for (const float expected : {0.0f, 0.0f, 0.5f * 8.0f, 0.5f * 9.0f}) EXPECT_EQ(Render(), expected * kBlock);
+}
+
 TEST_F(RunningGroup, AChangeOfFormatWhileFrozenLosesNoDelay) {
     mGroup->LoadEffectList({MakeFilter(kBlock, 0.5f)});
     mGroup->SetParam(AudioComponentGroup::kDryAmount, 1.0f);
