@@ -66,8 +66,23 @@ protected:
     }
     std::u16string GetWavePath() const { return mStore.Folder() / "take.wav"; }
 
+    /// As a kill leaves them now. One that is just being replaced is looked for again.
+    void KeepRecoveryFiles() {
+        std::error_code error;
+        do std::filesystem::copy(mStore.RecoveryDir(), mKept.Path(), kWithAllFiles, error);
+        while (error == std::errc::no_such_file_or_directory);
+        EXPECT_FALSE(error) << error.message();
+    }
+    bool RecoverKept() {
+        std::filesystem::copy(mKept.Path(), mStore.RecoveryDir(), kWithAllFiles);
+        return mStore.Recover();
+    }
+
+    static constexpr auto kWithAllFiles =
+        std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     static constexpr std::uint32_t kBytes = 100000;  // more than a block
     test::ManualClock mClock;
+    const test::TempFolder mKept;
     test::AudioStore mStore;
 };
 
@@ -215,9 +230,7 @@ TEST_F(Recovery, ANewFileTakesTheNameOfAnotherButNotItsAudio) {
 
 /// The recovery files hear of such changes about a second later.
 TEST_F(Recovery, ANewFileDoesNotTakeTheNameBeforeItIsKnownThatADocumentHasLetGoOfTheOldOne) {
-    using std::filesystem::copy_options;
     PropList list;
-    const test::TempFolder kept;
     {
         const auto before = MakeFile(true, 3);
         before->SerializeOut(list);
@@ -227,20 +240,16 @@ TEST_F(Recovery, ANewFileDoesNotTakeTheNameBeforeItIsKnownThatADocumentHasLetGoO
         const test::Bytes bytes(kBytes, 5);
         ASSERT_EQ(before->SeekWrite(0, kBytes, bytes.data(), true), kBytes);  // moves all of its audio
         const auto after = MakeFile(true, 4);
-        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
+        KeepRecoveryFiles();  // killed now
         mStore.Crash(mClock);
     }
-    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
-                          copy_options::recursive | copy_options::overwrite_existing);
-    ASSERT_TRUE(mStore.Recover());
+    ASSERT_TRUE(RecoverKept());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 5));
 }
 
 /// What documents read then is in temporary storage, of which the recovery files know from the beginning.
 TEST_F(Recovery, AFileMayBeSavedOverWhileThereIsNoRoomForAListOfTheFilesOpenedSince) {
-    using std::filesystem::copy_options;
     PropList list;
-    const test::TempFolder kept;
     {
         const auto document = MakeFile(true, 3);
         document->EndWrite(true);
@@ -252,14 +261,12 @@ TEST_F(Recovery, AFileMayBeSavedOverWhileThereIsNoRoomForAListOfTheFilesOpenedSi
         const auto other = AudioFileSystem::AudioFileOpenWave(mStore.Folder() / "other.wav", {}, true);
         ASSERT_TRUE(other && AudioFileSystem::FlushByFilename(GetWavePath()));
         EXPECT_FALSE(AudioFileSystem::FlushSystemForRecover(nullptr, true));
-        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
+        KeepRecoveryFiles();  // killed now
         disk.SetFull(false);
         std::filesystem::remove(GetWavePath());
         mStore.Crash(mClock);
     }
-    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
-                          copy_options::recursive | copy_options::overwrite_existing);
-    ASSERT_TRUE(mStore.Recover());
+    ASSERT_TRUE(RecoverKept());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
@@ -288,9 +295,7 @@ TEST_F(Recovery, AFileThatWasMissingForAMomentIsStillKnown) {
 
 /// As some formats do when their title is saved.
 TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
-    using std::filesystem::copy_options;
     PropList list;
-    const test::TempFolder kept;
     {
         const auto file = MakeFile(true, 3);
         file->EndWrite(true);
@@ -303,12 +308,10 @@ TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
                 test::WriteFile(inNew.FullPath(), bytes);
             });
         });
-        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
+        KeepRecoveryFiles();  // killed now
         mStore.Crash(mClock);
     }
-    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
-                          copy_options::recursive | copy_options::overwrite_existing);
-    ASSERT_TRUE(mStore.Recover());
+    ASSERT_TRUE(RecoverKept());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
