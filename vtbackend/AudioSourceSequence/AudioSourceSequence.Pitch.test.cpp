@@ -41,7 +41,7 @@ TEST_F(DocumentPitchThreads, ShowsTheFrequencyAsAPartOfTheHighest) {
     const auto middle = std::next(keyframes.begin(), 90);
     EXPECT_EQ(middle->position, 90 * 256);
     EXPECT_NEAR(middle->value, 480.0 / 24000.0, 1e-4);
-    EXPECT_EQ(document->GetPitchProfileProgress(), 100u);
+    mStore.PumpUntil([&] { return document->GetPitchProfileProgress() == 100u; });  // it may be asked for once more
 }
 
 TEST_F(DocumentPitchThreads, FollowsEditsAndSettings) {
