@@ -183,20 +183,29 @@ void AudioFileSystem::BringToDisk(const FilePtr& inFile, std::function<void(bool
     system->BringFileToDisk(source ? source->GetFileName() : UTF16String(), std::move(inDone));
 }
 
-/// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all the
-/// others.
-void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
-    const auto tell = [done = std::move(inDone)](const bool* inIsThere) {
-        const std::unique_ptr<const bool> isThere(inIsThere);
+namespace {
+
+/// Tells whoever waits for it when the work ends, whichever way.
+struct Answer {
+    std::function<void(bool)> tell;
+    bool isThere = false;
+
+    ~Answer() {
         try {
-            if (done) done(*isThere);
+            if (tell) tell(isThere);
         } catch (...) {  // whatever a listener throws
             vidavad::debug::TraceFailure("Who waited for a file to be on the disk has thrown an exception");
         }
-    };
-    // Who waits for it hears of it when the work ends, whichever way. Nothing of it may stay with the caller, or he
-    // would be the one to tell.
-    vidavad::threads::Function work = [this, inPath, answer = std::shared_ptr<bool>(new bool(false), tell)] {
+    }
+};
+
+}  // namespace
+
+/// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all the
+/// others.
+void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
+    // Nothing of it may stay with the caller, or he would be the one to tell.
+    vidavad::threads::Function work = [this, inPath, answer = std::shared_ptr<Answer>(new Answer{std::move(inDone)})] {
         const Patience untilTheEnd(Patience::Until::kTheEnd);
         const auto bring = [inPath] {
             try {
@@ -208,7 +217,7 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
             }
         };
         const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
-        *answer = mSerializer->FlushBlockList() && isThere;
+        answer->isThere = mSerializer->FlushBlockList() && isThere;
     };
     mSyncThreads->CallAsynchronously(std::move(work));
 }

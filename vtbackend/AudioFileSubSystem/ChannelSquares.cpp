@@ -174,19 +174,24 @@ std::size_t JoinInt24(const std::uint8_t* const* inChannels, std::size_t inCount
 #endif
 }
 
-// A processor's kind is chosen for functions, not for templates.
-#undef FUNCTIONS_OF
-#define FUNCTIONS_OF(Name, Sample)                                                                     \
-    void Split##Name(const Sample* f, std::size_t s, std::size_t n, Sample* const* c, std::size_t k) { \
-        Split(f, s, n, c, k);                                                                          \
-    }                                                                                                  \
-    void Join##Name(const Sample* const* c, std::size_t k, std::size_t n, Sample* f, std::size_t s) {  \
-        Join(c, k, n, f, s);                                                                           \
-    }
-
-FUNCTIONS_OF(UInt8, std::uint8_t)
-FUNCTIONS_OF(Int16, std::int16_t)
-FUNCTIONS_OF(Float, float)
+void SplitUInt8(const std::uint8_t* f, std::size_t s, std::size_t n, std::uint8_t* const* c, std::size_t k) {
+    Split(f, s, n, c, k);
+}
+void SplitInt16(const std::int16_t* f, std::size_t s, std::size_t n, std::int16_t* const* c, std::size_t k) {
+    Split(f, s, n, c, k);
+}
+void SplitFloat(const float* f, std::size_t s, std::size_t n, float* const* c, std::size_t k) {
+    Split(f, s, n, c, k);
+}
+void JoinUInt8(const std::uint8_t* const* c, std::size_t k, std::size_t n, std::uint8_t* f, std::size_t s) {
+    Join(c, k, n, f, s);
+}
+void JoinInt16(const std::int16_t* const* c, std::size_t k, std::size_t n, std::int16_t* f, std::size_t s) {
+    Join(c, k, n, f, s);
+}
+void JoinFloat(const float* const* c, std::size_t k, std::size_t n, float* f, std::size_t s) {
+    Join(c, k, n, f, s);
+}
 
 }  // namespace vtb::afs::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
@@ -194,24 +199,38 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace vtb::afs {
 
-#define SQUARES_OF(Name, Sample)                                                                                    \
-    HWY_EXPORT(Split##Name);                                                                                        \
-    HWY_EXPORT(Join##Name);                                                                                         \
-    template <>                                                                                                     \
-    void SplitSquares(const Sample* inFile, std::size_t inStride, std::size_t inFrames, Sample* const* outChannels, \
-                      std::size_t inCount) {                                                                        \
-        HWY_DYNAMIC_DISPATCH(Split##Name)(inFile, inStride, inFrames, outChannels, inCount);                        \
-    }                                                                                                               \
-    template <>                                                                                                     \
-    void JoinSquares(const Sample* const* inChannels, std::size_t inCount, std::size_t inFrames, Sample* outFile,   \
-                     std::size_t inStride) {                                                                        \
-        HWY_DYNAMIC_DISPATCH(Join##Name)(inChannels, inCount, inFrames, outFile, inStride);                         \
-    }
-
-SQUARES_OF(UInt8, std::uint8_t)
-SQUARES_OF(Int16, std::int16_t)
-SQUARES_OF(Float, float)
+HWY_EXPORT(SplitUInt8);
+HWY_EXPORT(SplitInt16);
+HWY_EXPORT(SplitFloat);
+HWY_EXPORT(JoinUInt8);
+HWY_EXPORT(JoinInt16);
+HWY_EXPORT(JoinFloat);
 HWY_EXPORT(JoinInt24);
+
+void SplitSquares(const std::uint8_t* inFile, std::size_t inStride, std::size_t inFrames,
+                  std::uint8_t* const* outChannels, std::size_t inCount) {
+    HWY_DYNAMIC_DISPATCH(SplitUInt8)(inFile, inStride, inFrames, outChannels, inCount);
+}
+void SplitSquares(const std::int16_t* inFile, std::size_t inStride, std::size_t inFrames,
+                  std::int16_t* const* outChannels, std::size_t inCount) {
+    HWY_DYNAMIC_DISPATCH(SplitInt16)(inFile, inStride, inFrames, outChannels, inCount);
+}
+void SplitSquares(const float* inFile, std::size_t inStride, std::size_t inFrames, float* const* outChannels,
+                  std::size_t inCount) {
+    HWY_DYNAMIC_DISPATCH(SplitFloat)(inFile, inStride, inFrames, outChannels, inCount);
+}
+void JoinSquares(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                 std::uint8_t* outFile, std::size_t inStride) {
+    HWY_DYNAMIC_DISPATCH(JoinUInt8)(inChannels, inCount, inFrames, outFile, inStride);
+}
+void JoinSquares(const std::int16_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                 std::int16_t* outFile, std::size_t inStride) {
+    HWY_DYNAMIC_DISPATCH(JoinInt16)(inChannels, inCount, inFrames, outFile, inStride);
+}
+void JoinSquares(const float* const* inChannels, std::size_t inCount, std::size_t inFrames, float* outFile,
+                 std::size_t inStride) {
+    HWY_DYNAMIC_DISPATCH(JoinFloat)(inChannels, inCount, inFrames, outFile, inStride);
+}
 
 std::size_t JoinInt24(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
                       std::uint8_t* outFile) {

@@ -18,13 +18,17 @@ constexpr std::size_t kFramesOfSquares = 64;
 ///
 /// Whole vectors are moved, so kSquare samples of every frame are touched, whatever inCount is: those beyond the
 /// channels, which may lie in the frames that follow, are read, and JoinSquares leaves rubbish in them.
-///
-/// For std::uint8_t, std::int16_t and float.
-template <class Sample>
-void SplitSquares(const Sample* inFile, std::size_t inStride, std::size_t inFrames, Sample* const* outChannels,
+void SplitSquares(const std::uint8_t* inFile, std::size_t inStride, std::size_t inFrames,
+                  std::uint8_t* const* outChannels, std::size_t inCount);
+void SplitSquares(const std::int16_t* inFile, std::size_t inStride, std::size_t inFrames,
+                  std::int16_t* const* outChannels, std::size_t inCount);
+void SplitSquares(const float* inFile, std::size_t inStride, std::size_t inFrames, float* const* outChannels,
                   std::size_t inCount);
-template <class Sample>
-void JoinSquares(const Sample* const* inChannels, std::size_t inCount, std::size_t inFrames, Sample* outFile,
+void JoinSquares(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                 std::uint8_t* outFile, std::size_t inStride);
+void JoinSquares(const std::int16_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                 std::int16_t* outFile, std::size_t inStride);
+void JoinSquares(const float* const* inChannels, std::size_t inCount, std::size_t inFrames, float* outFile,
                  std::size_t inStride);
 
 /// Samples of three bytes make no squares. A frame of so many fits into a vector.

@@ -409,7 +409,8 @@ void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inB
                    inCount,       inPosition,  inSequencePosition,
                    inPosition,    GetBypass(), Render_IsOutsideRegion(inSequencePosition, inCount)};
     if (GetBypassDelayAndAllRendering() || GetFreeze()) {
-        mSwitch.Follow(true, 0);  // afterwards the members first play what they heard before
+        // As a bypass: afterwards nothing is heard of the members until they have played what they still hold.
+        mSwitch.Follow(true, 0);
         if (hasData) CopyChannels(block, inBuffer->GetBufferPtr());
         return;
     }
