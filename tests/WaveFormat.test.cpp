@@ -315,9 +315,9 @@ TEST_F(WaveFormatTest, ExportSettingsAreMadeFitOrRefused) {
     file.GetMediaReader()->Close();
     const auto writer = MakeWriter();
     writer->Initialize(media / "b.wav", settings);
-    EXPECT_NE(writer->Start(), 0);
-    EXPECT_EQ(writer->GetExtendedErrorString(), u"The metadata for the file could not be read.");
-    EXPECT_FALSE(std::filesystem::exists(media / "b.wav"));
+    EXPECT_EQ(writer->Start(), 0);
+    EXPECT_EQ(writer->GetWarnings().size(), 1u);
+    EXPECT_EQ(writer->Finish(true), 0);
 }
 
 }  // namespace

@@ -126,7 +126,8 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
     std::unique_ptr<WriteSession> session(
         new WriteSession(ioFile.GetFilePath(), *layout, static_cast<std::uint32_t>(format.GetChannelCount())));
     if (!session->TakeMetadata(format))
-        return Refuse(*ioFile.GetErrorInterface(), u"The metadata for the file could not be read.");
+        ioFile.GetErrorInterface()->AddWarning(
+            u"Some of the metadata for the file could not be read. They are missing in it.");
     wave::WaveWriteError error;
     vidavad::UTF8String reason;
     session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error, &reason);
@@ -145,6 +146,7 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
 
 /// All of it at the start: the file that it comes from may be closed before this one is finished.
 bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
+    bool isWhole = true;
     for (std::int32_t i = 0; i < inFormat.GetMetadataResourceCount(); ++i) {
         char type[64];
         FerroStringBuffer typeText;
@@ -158,7 +160,10 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
         if (size <= (isXmp ? 0 : wave::kChunkHeaderSize)) continue;
 
         Chunk chunk{kXmpChunk, std::vector<std::uint8_t>(size)};
-        if (!ReadItem(inFormat, i, chunk.bytes)) return false;
+        if (!ReadItem(inFormat, i, chunk.bytes)) {
+            isWhole = false;
+            continue;
+        }
         if (!isXmp) {
             chunk.id = ReadId(chunk.bytes);
             chunk.bytes.erase(chunk.bytes.begin(), chunk.bytes.begin() + wave::kChunkHeaderSize);
@@ -166,7 +171,7 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
         if (IsLeftOut(chunk.id)) continue;
         (hint < kBehindSamples ? mChunksBefore : mChunksBehind).push_back(std::move(chunk));
     }
-    return true;
+    return isWhole;
 }
 
 /// Without a session nobody else could remove what there is of the file. False when it stays.

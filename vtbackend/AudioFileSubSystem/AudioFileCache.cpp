@@ -87,7 +87,8 @@ BlockPtr AudioFileCache::GetBlock(const AudioPlace& inPlace, bool inNoLoad, bool
         const bool isFilled = isNew ? block->LoadBlockFromDisk() : block->WaitUntilFilled();
         if (isFilled) return block;
         const bool hasFailedOthers = !isNew && !block->IsComing();  // then we try for ourselves
-        block->EndUse();                                            // from here on it may get another place
+        if (!hasFailedOthers) Patience::NoteMissing(block->GetSource());
+        block->EndUse();  // from here on it may get another place
         if (!hasFailedOthers) return {};
     }
 }

@@ -318,11 +318,12 @@ bool AudioFileSource::TryAgain(const Call& inCall) {
     return hasHelped;
 }
 
-/// False for a file that is being written in its own format, and when it isn't there, or another took its name.
+/// False for a file that is being written in its own format, when it isn't there, or another took its name, and when
+/// its reader, which is the media host's, does that itself.
 bool AudioFileSource::OpenAgain() {
     const SourceFile file = GetFile();
     const FileMark now = FileMark::Of(file.name);
-    const bool isOurs = (mFlags & kSource_OnAnyTempDrive) != 0 || !file.mark.IsEmpty();
+    const bool isOurs = (mFlags & kSource_OnAnyTempDrive) != 0 || (!file.mark.IsEmpty() && file.opener.empty());
     if (mQuiet || !isOurs || now.IsEmpty() || !file.mark.Fits(now)) return false;
     try {
         if (mWriter) mWriter = new AudioTempFileWriter(File::Private(file.name));
@@ -444,6 +445,12 @@ bool AudioFileSource::BringToDisk() {
 bool AudioFileSource::IsGone() const {
     const bool isBeingWritten = mHasWriter || mWrites != mWritesOnDisk;
     return isBeingWritten && (mFlags & kSource_OnAnyTempDrive) == 0 && !File(GetFileName()).Exists();
+}
+
+bool AudioFileSource::IsWhole() const {
+    const SourceFile file = GetFile();
+    const FileMark now = FileMark::Of(file.name);
+    return !now.IsEmpty() && now.size >= file.mark.size;
 }
 
 void AudioFileSource::KeepMetadata() {

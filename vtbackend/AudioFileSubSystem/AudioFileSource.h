@@ -88,6 +88,9 @@ public:
     /// into temporary files concerns everybody, so these never count as gone.
     bool IsGone() const;
 
+    /// Whether as much is there as when the file was opened, for its drive may be away. Asks the drive.
+    bool IsWhole() const;
+
     void KeepMetadata();  // to be called before those in the file change
     /// Between the two the file may be replaced. The source comes back without a writer.
     void Quiet();

@@ -1,5 +1,6 @@
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
@@ -106,6 +107,11 @@ Patience::Patience(Until inUntil) : mOuter(std::exchange(tPatience, this)), mUnt
 Patience::~Patience() {
     tPatience = mOuter;
     if (mOuter && mSleeper) mOuter->mSleeper = mSleeper;
+    if (mOuter && mMissing) mOuter->mMissing = mMissing;
+}
+
+void Patience::NoteMissing(const boost::intrusive_ptr<AudioFileSource>& inFile) {
+    if (tPatience) tPatience->mMissing = inFile;
 }
 
 bool Patience::IsOnThisThread() {

@@ -25,6 +25,7 @@ class AsyncExecutor;
 
 namespace vtb::afs {
 
+class AudioFileSource;
 class Drive;
 
 /// While it lives, the calling thread calls no drive itself: it asks the drive's own threads, waits as long as the
@@ -45,6 +46,9 @@ public:
     static bool IsOnThisThread();
     /// The drive that was not waited for; null: all have answered.
     const boost::intrusive_ptr<Drive>& GetSleeper() const { return mSleeper; }
+    /// A file that could not be read; null: all could.
+    const boost::intrusive_ptr<AudioFileSource>& GetMissing() const { return mMissing; }
+    static void NoteMissing(const boost::intrusive_ptr<AudioFileSource>& inFile);  // for the calling thread
 
     /// From here on nobody waits for a silent drive without end; or again.
     static void SetEngineEnds(bool inEnds);
@@ -60,6 +64,7 @@ private:
     Patience* const mOuter;
     const Until mUntil;
     boost::intrusive_ptr<Drive> mSleeper;
+    boost::intrusive_ptr<AudioFileSource> mMissing;
 };
 
 /// Whether a drive answers, or one file there, as far as can be told from what it was asked.

@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/ScanQueue.h"
 
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -83,9 +84,46 @@ void ScanQueue::Run(const Entry& inEntry, const Job& inJob) {
     using Until = afs::Patience::Until;
     const afs::Patience patience(inEntry.waitsForDrive ? Until::kTheEnd : Until::kSilence);
     inJob(inEntry.document);
-    if (const afs::Drive::Ptr& sleeper = patience.GetSleeper();
-        sleeper && !inEntry.waitsForDrive && inEntry.document->IsShared())
-        sleeper->PostWhenAwake([this, again = Entry{inEntry.document, inEntry.isFollowed, true}] { Queue(again); });
+    ComeAgainLater(inEntry, patience);
+}
+
+void ScanQueue::ComeAgainLater(const Entry& inEntry, const afs::Patience& inPatience) {
+    const afs::Drive::Ptr& sleeper = inPatience.GetSleeper();
+    const boost::intrusive_ptr<afs::AudioFileSource>& file = inPatience.GetMissing();
+    if (!sleeper && !file) return;
+    const auto isDamaged = [&] {
+        return file->GetDrive()->Ask(afs::Drive::kReading, true, [file] { return file->IsWhole(); });
+    };
+    if (inEntry.waitsForDrive && (!file || isDamaged())) return;
+    AudioSourceSequence* const document = inEntry.document.get();
+    {
+        const vidavad::threads::ScLock lock(mMutex);
+        mLeftOut[document] = inEntry.isFollowed;
+    }
+    if (sleeper)
+        sleeper->PostWhenAwake([this, document] { ComeAgain(document); });
+    else
+        LookForFile(file, document);
+}
+
+/// Once a second, as long as the document is there.
+void ScanQueue::LookForFile(const boost::intrusive_ptr<afs::AudioFileSource>& inFile, AudioSourceSequence* inDocument) {
+    constexpr std::uint32_t kMilliseconds = 1000;
+    const auto look = [=, this] { inFile->IsWhole() ? ComeAgain(inDocument) : LookForFile(inFile, inDocument); };
+    const auto ask = [=] { inFile->GetDrive()->Post(afs::Drive::kReading, look); };
+    const vidavad::threads::ScLock lock(mMutex);
+    if (mExecutor && mLeftOut.contains(inDocument)) mExecutor->CallAsynchronously(ask, kMilliseconds);
+}
+
+/// Unless it has left meanwhile.
+void ScanQueue::ComeAgain(AudioSourceSequence* inDocument) {
+    Entry again;
+    {
+        const vidavad::threads::ScLock lock(mMutex);
+        const auto leftOut = mLeftOut.extract(inDocument);
+        if (leftOut) again = Waiting{inDocument, leftOut.mapped(), true}.Hold();
+    }
+    if (again.document) Queue(again);
 }
 
 bool ScanQueue::IsCancelled(const AudioSourceSequence& inDocument) {
@@ -116,6 +154,7 @@ bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
 void ScanQueue::Leave(const AudioSourceSequence* inDocument) {
     const vidavad::threads::ScLock lock(mMutex);
     Erase(inDocument);
+    mLeftOut.erase(inDocument);
 }
 
 void ScanQueue::Erase(const AudioSourceSequence* inDocument) {

@@ -9,15 +9,22 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 
 namespace vtb {
 
+namespace afs {
+class AudioFileSource;
+class Patience;
+}  // namespace afs
+
 /// Scans documents in the background, one at a time, the latest request last. There is one such queue for each kind of
 /// scan, and it lives as long as the process.
 ///
-/// Nobody's turn waits for a drive that sleeps: the scan goes on without it, and comes again when the drive answers.
-/// Then it does wait, for what still takes long is damaged, and would never come otherwise.
+/// Nobody's turn waits for a drive that sleeps or is away: the scan goes on without it, and comes again when the drive
+/// answers, or has the file again. Then it does wait, for what still takes long is damaged, and would never come
+/// otherwise.
 ///
 /// Any thread may call it. The documents in line are held by nobody here: one that was closed leaves the line, and so
 /// holds up no other, nor its file. The one that is scanned is held once: when nobody else has it any more, its scan is
@@ -28,7 +35,7 @@ public:
     struct Entry {
         Document document;
         bool isFollowed = false;     // somebody is told of its start and end
-        bool waitsForDrive = false;  // one that slept has answered
+        bool waitsForDrive = false;  // it comes again
     };
 
     ScanQueue(const ScanQueue&) = delete;
@@ -41,7 +48,7 @@ public:
     /// Unless there is no worker yet, a scan runs, or nobody waits.
     void StartNext();
     bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
-    void Leave(const AudioSourceSequence* inDocument);      // the line; also from its destructor
+    void Leave(const AudioSourceSequence* inDocument);      // for good; also from its destructor
     void SetHighPriority(const Document& inDocument);
     /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
     void CancelAll(bool inFollowed);
@@ -74,6 +81,10 @@ private:
     };
 
     void Run(const Entry& inEntry, const Job& inJob);
+    /// When not all of the document could be read.
+    void ComeAgainLater(const Entry& inEntry, const afs::Patience& inPatience);
+    void LookForFile(const boost::intrusive_ptr<afs::AudioFileSource>& inFile, AudioSourceSequence* inDocument);
+    void ComeAgain(AudioSourceSequence* inDocument);
     void EndRun();
     void ForgetAll(const std::list<Entry>& inEntries);
     void Erase(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
@@ -86,6 +97,7 @@ private:
     vidavad::threads::CheckedMutex mMutex;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor VT_GUARDED_BY(mMutex);  // one thread
     std::list<Waiting> mPending VT_GUARDED_BY(mMutex);                                 // a document at most once
+    std::map<const AudioSourceSequence*, bool> mLeftOut VT_GUARDED_BY(mMutex);         // come again; are followed
     std::shared_ptr<const Entry> mRunning VT_GUARDED_BY(mMutex);
     bool mIsCancelled VT_GUARDED_BY(mMutex) = false;  // the running scan
 };

@@ -1,8 +1,11 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroFormatHandler.h"
 #include "vtbackend/FerroHost/FerroInterfaceValues.h"
 #include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 
 #include <mutex>
@@ -174,6 +177,27 @@ bool FerroPlugin::CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inEr
     return false;
 }
 
+/// With the session's mutex held.
+template <class Call>
+bool FerroPlugin::Read(const Session& inSession, const Call& inCall) {
+    if (inCall()) return true;
+    if (!inSession || !inSession->IsThereAgain()) return false;
+    constexpr std::uint32_t kMillisecondsBetweenTries = 1000;
+    const bool hasHelped = Revive(inSession) && inCall();
+    if (!hasHelped) inSession->SetNextTry(threads::Clock::After(kMillisecondsBetweenTries));
+    return hasHelped;
+}
+
+/// The session goes on with the file as it was just opened, and so do all who have it.
+bool FerroPlugin::Revive(const Session& inSession) {
+    FerroOpenResult opened;
+    if (!OpenAgain(inSession, opened)) return false;
+    Close(inSession);
+    inSession->SetSessionData(opened.session->GetSessionData());
+    opened.session->Invalidate();
+    return true;
+}
+
 std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpenResult& outResult) const {
     outResult = {};
     if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
@@ -220,37 +244,102 @@ std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSetting
     return result;
 }
 
+std::int32_t FerroPlugin::Open(const UTF16String& inPath, Settings inSettings, FerroOpenResult& outOpened,
+                               Settings& outSettings, FerroVideoStreamInfo& outVideo, ExtendedErrorInfo& outError,
+                               const std::function<void(float)>& inTellProgress) {
+    // The record of the latest command, with the warnings of those before it.
+    const auto takeErrors = [&](ExtendedErrorInfo inErrors) {
+        for (std::size_t i = 0; i < outError.GetWarningCount(); ++i)
+            inErrors.AddWarning(outError.GetWarningText(i), false);
+        outError = std::move(inErrors);
+    };
+    FerroOpening opening{inPath, inSettings ? inSettings->Clone() : Settings(new FerroAudioFileSettings),
+                         filesupport::File(inPath).GetIdentity(), afs::FileMark::Of(inPath)};
+    opening.settings->SetMetadata({});  // which would keep the file that they come from open
+    ExtendedErrorInfo errors;
+    int formatResult = 0;
+    try {
+        const int openResult = OpenForRead(inPath, outOpened, errors, opening.settings, inTellProgress);
+        takeErrors(errors);
+        if (openResult != 0) return openResult;
+        // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the
+        // session yet.
+        formatResult = GetVideoFormat(outOpened.session, outSettings, outVideo, &errors);
+        takeErrors(errors);
+    } catch (...) {
+        if (outOpened.session) CloseSession(outOpened.session);
+        throw;
+    }
+    if (formatResult != 0) {
+        CloseSession(outOpened.session);  // nobody knows how its samples are to be read
+        if (outError.GetErrorText().empty())
+            outError.SetErrorText(
+                ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from "
+                        "the file.  This file cannot be read."));
+        return formatResult;
+    }
+    opening.format = outSettings->GetAudioFormat();
+    opening.sampleCount = outSettings->GetSampleCount();
+    // What the plug-in tells of how it reads the file, say which of the sounds in it, is known at the next open.
+    const FerroPrivateSettings& told = outSettings->GetPrivateSettings();
+    if (!told.GetSerialized().empty()) opening.settings->SetPrivateSettings(told);
+    outOpened.session->GetOpening() = std::move(opening);
+    return 0;
+}
+
+bool FerroPlugin::OpenAgain(const Session& inSession, FerroOpenResult& outOpened) {
+    const FerroOpening& before = inSession->GetOpening();
+    FerroPreOpenResult preOpen;
+    if (before.settings->GetPrivateSettings().GetSerialized().empty()) PreOpenForRead(before.path, preOpen);
+    Settings settings;
+    FerroVideoStreamInfo video;
+    ExtendedErrorInfo ignored;
+    if (Open(before.path, before.settings, outOpened, settings, video, ignored) != 0) return false;
+    const FerroOpening& now = outOpened.session->GetOpening();
+    if (now.format == before.format && now.sampleCount == before.sampleCount) return true;
+    CloseSession(outOpened.session);
+    return false;
+}
+
 bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
                               const std::vector<void*>& outChannels, std::int32_t inBytesPerSample,
-                              std::int64_t& outRead, std::int64_t& outNewSampleCount, UTF16String* outReason) const {
-    FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
-    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamples, inSession, handler);
-    const bool succeeded = CheckRead(result, handler.GetErrors(), outReason);
-    outRead = succeeded ? handler.GetSamplesRead() : 0;
-    if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
-    return succeeded;
+                              std::int64_t& outRead, std::int64_t& outNewSampleCount, UTF16String* outReason) {
+    return Read(inSession, [&] {
+        FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
+        const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamples, inSession, handler);
+        const bool succeeded = CheckRead(result, handler.GetErrors(), outReason);
+        outRead = succeeded ? handler.GetSamplesRead() : 0;
+        if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
+        return succeeded;
+    });
 }
 
 bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
-                                 UTF16String* outReason) const {
-    FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
-    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
-    return CheckRead(result, handler.GetErrors(), outReason);
+                                 UTF16String* outReason) {
+    return Read(inSession, [&] {
+        FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
+        const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
+        return CheckRead(result, handler.GetErrors(), outReason);
+    });
 }
 
 bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame,
                                  const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame,
-                                 UTF16String* outReason) const {
-    FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
-    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
-    return CheckRead(result, handler.GetErrors(), outReason);
+                                 UTF16String* outReason) {
+    return Read(inSession, [&] {
+        FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
+        const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
+        return CheckRead(result, handler.GetErrors(), outReason);
+    });
 }
 
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
-                               void* outBytes) const {
-    FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
-    const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
-    return CheckRead(result, handler.GetErrors());
+                               void* outBytes) {
+    return Read(inSession, [&] {
+        FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
+        const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
+        return CheckRead(result, handler.GetErrors());
+    });
 }
 
 void FerroPlugin::CloseAudio(Session inSession) const {
@@ -260,7 +349,7 @@ void FerroPlugin::CloseAudio(Session inSession) const {
 /// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
 bool FerroPlugin::CloseSession(const Session& inSession) const {
     const std::lock_guard lock(inSession->GetMutex());
-    if (!inSession->IsValid()) return true;
+    if (inSession->IsClosed()) return true;
     const bool isClosed = Close(inSession);
     inSession->Invalidate();
     return isClosed;

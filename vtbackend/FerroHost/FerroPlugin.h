@@ -86,19 +86,28 @@ public:
     std::int32_t OpenForRead(const vidavad::UTF16String& inPath, FerroOpenResult& outResult,
                              ExtendedErrorInfo& outError, Settings inSettings,
                              const std::function<void(float)>& inTellProgress = {}) const;
+    /// Both steps of an open, OpenForRead and GetVideoFormat. A file that can't be described is closed again.
+    std::int32_t Open(const vidavad::UTF16String& inPath, Settings inSettings, FerroOpenResult& outOpened,
+                      Settings& outSettings, FerroVideoStreamInfo& outVideo, ExtendedErrorInfo& outError,
+                      const std::function<void(float)>& inTellProgress = {});
+    /// The file of a session that is or was open once more, in a session of its own. False when it can't be opened, or
+    /// holds other audio by now.
+    bool OpenAgain(const Session& inSession, FerroOpenResult& outOpened);
     /// Delivers the opened file's whole settings, and its first video stream when it has one.
     std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
                                 ExtendedErrorInfo* outError = nullptr);
+    // A read that fails is sent again once the file could be opened again: its drive may have been away for a moment,
+    // or came back new after the computer slept. What was open there stays dead, but the file is whole.
     /// outNewSampleCount is only set when the plug-in reports a new total, outReason of a failure perhaps to nothing.
     bool ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
                      const std::vector<void*>& outChannels, std::int32_t inBytesPerSample, std::int64_t& outRead,
-                     std::int64_t& outNewSampleCount, vidavad::UTF16String* outReason = nullptr) const;
+                     std::int64_t& outNewSampleCount, vidavad::UTF16String* outReason = nullptr);
     bool ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
-                        vidavad::UTF16String* outReason = nullptr) const;
+                        vidavad::UTF16String* outReason = nullptr);
     bool ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
-                        std::uint32_t inFlags, void* outFrame, vidavad::UTF16String* outReason = nullptr) const;
+                        std::uint32_t inFlags, void* outFrame, vidavad::UTF16String* outReason = nullptr);
     bool ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
-                      void* outBytes) const;
+                      void* outBytes);
     void CloseAudio(Session inSession) const;
     bool Close(Session inSession) const;
     /// Closes the file and takes the session out of use, once. Waits for a call on the session that is under way.
@@ -123,6 +132,9 @@ private:
     ExtendedErrorInfo TakeErrors(ExtendedErrorInfo inErrors, std::int32_t inResult) const;
     bool CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inErrors,
                    vidavad::UTF16String* outReason = nullptr) const;
+    template <class Call>
+    bool Read(const Session& inSession, const Call& inCall);
+    bool Revive(const Session& inSession);
 
     class Impl;
     std::unique_ptr<Impl> mImpl;

@@ -23,12 +23,6 @@ bool IsPipeOrDevice(const UTF16String& inPath) {
     return std::filesystem::is_other(filesupport::ToNativePath(inPath), ignored);
 }
 
-/// The record of the latest command, with the warnings of those before it.
-void TakeErrors(ExtendedErrorInfo inErrors, ExtendedErrorInfo& ioErrors) {
-    for (std::size_t i = 0; i < ioErrors.GetWarningCount(); ++i) inErrors.AddWarning(ioErrors.GetWarningText(i), false);
-    ioErrors = std::move(inErrors);
-}
-
 }  // namespace
 
 int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
@@ -36,7 +30,6 @@ int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outErr
     SetFileAside();
     outError.Clear();
     mPath = inPath;
-    mIsLetGo = false;
     mTitle = filesupport::File(inPath).GetName();
     if (IsPipeOrDevice(inPath)) {
         outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported);
@@ -96,63 +89,26 @@ std::optional<int> FerroReader::ChooseSettings(ExtendedErrorInfo& outError, Sett
 }
 
 int FerroReader::OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress) {
-    mSettingsToOpen = mSettings ? mSettings->Clone() : nullptr;
-    if (mSettingsToOpen) mSettingsToOpen->SetMetadata({});  // which would keep the file before open
     FerroOpenResult opened;
     Settings settings;
     FerroVideoStreamInfo video;
     {
         // Before a save replaces the file or after it, not between its last look whether somebody reads it and that.
-        const filesupport::File file(mPath);
-        const xmp::FileLock lock(file);
-        mIdentity = file.GetIdentity();
-        if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
+        const xmp::FileLock lock{filesupport::File(mPath)};
+        if (const int result = mPlugIn->Open(mPath, mSettings, opened, settings, video, outError, inTellProgress))
+            return result;
     }
+    mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String()) +
+              opened.session->GetOpening().settings->GetPrivateSettings().GetSerialized();
     {
         const std::lock_guard lock(mMutex);
-        mOpenResult = std::move(opened);  // first: whatever happens now, it is closed with the reader
+        mOpenResult = std::move(opened);
     }
     TakeSettings(settings);
-    KeepToldSettings();
-    mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String());
-    if (mSettingsToOpen) mOpener += mSettingsToOpen->GetPrivateSettings().GetSerialized();
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;
     return 0;
-}
-
-/// What the plug-in tells of how it reads the file, say which of the sounds in it, is known at the next open.
-void FerroReader::KeepToldSettings() {
-    const FerroPrivateSettings& told = mSettings->GetPrivateSettings();
-    if (told.GetSerialized().empty()) return;
-    if (!mSettingsToOpen) mSettingsToOpen = new FerroAudioFileSettings;
-    mSettingsToOpen->SetPrivateSettings(told);
-}
-
-int FerroReader::OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
-                             FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const {
-    ExtendedErrorInfo errors;
-    int formatResult = 0;
-    try {
-        const int openResult = mPlugIn->OpenForRead(mPath, outOpened, errors, mSettingsToOpen, inTellProgress);
-        TakeErrors(errors, outError);
-        if (openResult != 0) return openResult;
-        // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the
-        // session yet.
-        formatResult = mPlugIn->GetVideoFormat(outOpened.session, outSettings, outVideo, &errors);
-        TakeErrors(errors, outError);
-    } catch (...) {
-        if (outOpened.session) mPlugIn->CloseSession(outOpened.session);
-        throw;
-    }
-    if (formatResult == 0) return 0;
-    mPlugIn->CloseSession(outOpened.session);  // nobody knows how its samples are to be read
-    if (outError.GetErrorText().empty())
-        outError.SetErrorText(
-            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
-                    "file.  This file cannot be read."));
-    return formatResult;
 }
 
 void FerroReader::Quiet() {
@@ -161,75 +117,59 @@ void FerroReader::Quiet() {
     session->KeepResources();
     mPlugIn->CloseSession(session);
     ClosePictures(session);
-    mIsLetGo = true;
 }
 
-int FerroReader::OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const {
-    FerroPreOpenResult preOpen;
-    const bool areSettingsKnown = mSettingsToOpen && !mSettingsToOpen->GetPrivateSettings().GetSerialized().empty();
-    if (!areSettingsKnown) mPlugIn->PreOpenForRead(mPath, preOpen);
-    FerroVideoStreamInfo video;
-    return OpenSession(outError, {}, outOpened, outSettings, video);
-}
-
-/// Opened with the first picture.
+/// Opened with the first picture, which no lock waits for.
 FerroReader::Session FerroReader::GetPictures() {
-    const std::lock_guard opening(mPicturesMutex);
-    const Session sound = GetSession();
-    if (mPictures || !sound || sound->IsClosed()) return mPictures;
-    ExtendedErrorInfo ignored;
+    Session sound;
+    {
+        const std::lock_guard lock(mMutex);
+        sound = mOpenResult.session;
+        if (mPictures || !sound || sound->IsClosed()) return mPictures;
+    }
     FerroOpenResult opened;
-    Settings settings;
-    // Another film may have the name by now.
-    const bool isStillThere = filesupport::File(mPath).GetIdentity() == mIdentity;
-    mPictures = isStillThere && OpenAgain(ignored, opened, settings) == 0 ? opened.session : sound;
-    return mPictures;
+    if (sound->GetOpening().HasItsName() && mPlugIn->OpenAgain(sound, opened))
+        opened.session->AllowOtherMetadata();
+    else
+        opened.session = sound;
+    Session pictures;
+    {
+        const std::lock_guard lock(mMutex);
+        if (!mPictures && mOpenResult.session == sound && !sound->IsClosed()) mPictures = opened.session;
+        pictures = mPictures;
+    }
+    if (opened.session != pictures && opened.session != sound) mPlugIn->CloseSession(opened.session);
+    return pictures;
 }
 
 void FerroReader::ClosePictures(const Session& inSessionOfSound) {
     Session pictures;
     {
-        const std::lock_guard lock(mPicturesMutex);
+        const std::lock_guard lock(mMutex);
         pictures.swap(mPictures);
     }
     if (pictures && pictures != inSessionOfSound) mPlugIn->CloseSession(pictures);
 }
 
 void FerroReader::ReOpenWaveFileForRead() {
-    if (!mIsLetGo) return;
-    ExtendedErrorInfo error;
+    const Session before = GetSession();
+    if (!before || !before->IsClosed()) return;
     FerroOpenResult opened;
-    Settings settings;
-    if (OpenAgain(error, opened, settings) != 0)
-        throw std::runtime_error("the file can't be opened again: " + utility::UTF16to8(error.GetErrorText()));
-    if (settings->GetAudioFormat() != mFormat) {
-        mPlugIn->CloseSession(opened.session);
-        throw std::runtime_error("the file has another format now");
-    }
-    mIsLetGo = false;
-    mIdentity = filesupport::File(mPath).GetIdentity();
-    std::lock_guard lock(mMutex);
-    mOpenResult = opened;
+    if (!mPlugIn->OpenAgain(before, opened))
+        throw std::runtime_error("the file can't be opened again, or has other audio now");
+    const std::lock_guard lock(mMutex);
+    mOpenResult = std::move(opened);
 }
 
 bool FerroReader::FollowName() {
-    const filesupport::File file(mPath);
-    const xmp::FileLock fileLock(file);
-    const auto identity = file.GetIdentity();
-    if (identity == mIdentity) return true;
-    ExtendedErrorInfo ignored;
+    const xmp::FileLock lock{filesupport::File(mPath)};
+    const Session before = GetSession();
     FerroOpenResult opened;
-    Settings settings;
-    if (OpenAgain(ignored, opened, settings) != 0) return false;
-    if (settings->GetAudioFormat() != mFormat || settings->GetSampleCount() != mSampleCount) {
-        mPlugIn->CloseSession(opened.session);
-        return false;
-    }
+    if (!before || before->GetOpening().HasItsName()) return true;
+    if (!mPlugIn->OpenAgain(before, opened)) return false;
     Quiet();
-    mIsLetGo = false;
-    mIdentity = identity;
-    const std::lock_guard lock(mMutex);
-    mOpenResult = opened;
+    const std::lock_guard guard(mMutex);
+    mOpenResult = std::move(opened);
     return true;
 }
 

@@ -53,16 +53,15 @@ bool FerroReader::HasFlag(std::uint32_t inFlag) const {
 }
 
 template <class Function>
-bool FerroReader::CallWithSession(Function inFunction) const {
-    const Session session = GetSession();
-    if (!session) return false;
-    const std::lock_guard lock(session->GetMutex());
-    return session == GetSession() && !session->IsClosed() && inFunction(session);
+bool FerroReader::CallWithSession(const Session& inSession, Function inFunction) {
+    if (!inSession) return false;
+    const std::lock_guard lock(inSession->GetMutex());
+    return !inSession->IsClosed() && inFunction(inSession);
 }
 
 bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
     UTF16String reason;
-    const bool isRead = CallWithSession([&](const Session& inSession) {
+    const bool isRead = CallWithSession(GetSession(), [&](const Session& inSession) {
         return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes, &reason);
     });
     if (!isRead) SetReadError(reason);
@@ -87,7 +86,7 @@ MediaReader::ExtendedError FerroReader::ReadSamples(std::int64_t inStart, std::i
     while (read < wanted && !hasEnded) {
         std::int64_t delivered = 0;
         UTF16String reason;
-        const bool succeeded = CallWithSession([&](const Session& inSession) {
+        const bool succeeded = CallWithSession(GetSession(), [&](const Session& inSession) {
             return mPlugIn->ReadSamples(inSession, inStart + read, wanted - read,
                                         SkipBytes(outChannels, read * sampleSize), sampleSize, delivered,
                                         newSampleCount, &reason);
@@ -194,7 +193,7 @@ bool FerroReader::DoNotUseXmpHandler() const {
 }
 
 void FerroReader::CloseAudio() {
-    CallWithSession([this](const Session& inSession) {
+    CallWithSession(GetSession(), [this](const Session& inSession) {
         mPlugIn->CloseAudio(inSession);
         return true;
     });
@@ -214,17 +213,14 @@ const VideoFormat& FerroReader::GetRequestedVideoFormat(int* outDecimation) cons
 }
 
 bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
+    constexpr std::uint32_t kFirstStream = 0;
     UTF16String reason;
-    bool isRead = false;
-    if (const Session pictures = GetPictures()) {
-        constexpr std::uint32_t kFirstStream = 0;
+    const bool isRead = CallWithSession(GetPictures(), [&](const Session& inSession) {
         const VideoFormat& format = outContent->GetVideoFormat();
-        const std::lock_guard lock(pictures->GetMutex());
-        isRead =
-            !pictures->IsClosed() &&
-            mPlugIn->ReadVideoFrame(pictures, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
-                                    FrameFlags(mVideoQuality, format), outContent->GetVideoFrameBaseAddress(), &reason);
-    }
+        return mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
+                                       FrameFlags(mVideoQuality, format), outContent->GetVideoFrameBaseAddress(),
+                                       &reason);
+    });
     if (!isRead) SetReadError(reason);
     return isRead;
 }

@@ -4,7 +4,6 @@
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/MediaReader.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <atomic>
 #include <mutex>
@@ -79,23 +78,19 @@ private:
     std::optional<int> ChooseSettings(ExtendedErrorInfo& outError, Settings& ioSettings, void* inParentWindow,
                                       FerroReaderOpenOptions& ioOptions);
     int OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress);
-    int OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
-                    FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const;
-    int OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const;
     Session GetPictures();
-    void ClosePictures(const Session& inSessionOfSound);  // which nobody gets any more
+    void ClosePictures(const Session& inSessionOfSound);  // which is closed
     void TakeSettings(const Settings& inSettings);
-    void KeepToldSettings();
     void Reset();
 
     /// What the plug-in said when it opened the file; without a session when none is open.
     FerroOpenResult GetOpenResult() const;
     Session GetSession() const;
     bool HasFlag(std::uint32_t inFlag) const;
-    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
-    /// there is no file, or it was closed while this thread waited.
+    /// Calls inFunction with the session while nobody else talks to the plug-in about it. False when there is none, or
+    /// it was closed while this thread waited.
     template <class Function>
-    bool CallWithSession(Function inFunction) const;
+    static bool CallWithSession(const Session& inSession, Function inFunction);
     void SetReadError(const vidavad::UTF16String& inText);
     /// How many of the frames the file has. Its length may be an estimate: then all.
     std::int64_t LimitToFile(std::int64_t inStart, std::int64_t inCount) const;
@@ -114,20 +109,15 @@ private:
     // Changed by an open alone.
     vidavad::UTF16String mPath, mTitle, mFormatID, mVideoFormatDescription;
     vidavad::UTF16String mOpener;  // the plug-in's id, and the private settings that it opened the file with
-    vidavad::filesupport::File::Identity mIdentity;  // of the file that had the path when it was opened
     Settings mSettings;
-    Settings mSettingsToOpen;  // nobody else's; may be null
     zodedezezuriz::AudioFormat mFormat;
     VideoFormat mVideoFormat;
-    bool mIsLetGo = false;
-
-    std::mutex mPicturesMutex;  // guards mPictures, also while they are opened
-    Session mPictures;  // a session of their own: the sound goes on while one hangs. That of the sound where a file
-                        // can't be opened twice
 
     mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
     VideoFormat mRequestedVideoFormat;
     FerroOpenResult mOpenResult;
+    Session mPictures;  // a session of their own: the sound goes on while one hangs. That of the sound where a file
+                        // can't be opened twice
     vidavad::UTF16String mReadError;         // what the plug-in said when a read of audio, or of a picture, failed
     std::vector<Session> mReplacedSessions;  // of files open before, from which metadata is still read
 };

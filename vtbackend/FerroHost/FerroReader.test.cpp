@@ -500,6 +500,25 @@ TEST_F(FerroReaderTest, ThreadsHearAFilmWhileOneOfItsPicturesHangs) {
               std::ranges::count(commands, ferro::kFerroInterfaceCommand_Close));
 }
 
+TEST_F(FerroReaderTest, ThreadsCloseAFilmWhoseFirstPictureIsWaitedFor) {
+    ASSERT_EQ(Open(), 0);
+    std::promise<void> isAsked, isClosed;
+    script.answers[5] = [&](void*, void*) {  // the drive has gone to sleep
+        isAsked.set_value();
+        isClosed.get_future().wait();
+        return 0;
+    };
+    std::thread pictures([&] {
+        VideoFrameContent frame;
+        EXPECT_FALSE(reader->ReadVideoFrame(0, &frame));
+    });
+    isAsked.get_future().wait();
+    EXPECT_TRUE(reader->Close());
+    isClosed.set_value();
+    pictures.join();
+    EXPECT_EQ(std::ranges::count(script.GetCommands(), ferro::kFerroInterfaceCommand_Close), 2);
+}
+
 /// The plug-in frees its session when the file is closed; nobody may come through with it afterwards.
 TEST_F(FerroReaderTest, ThreadsThatReadWhileTheFileClosesFindItOpenOrNotAtAll) {
     script.metadata = "0123456789";

@@ -23,7 +23,13 @@ bool FerroSessionState::Replace() {
     return mResources.empty();
 }
 
-void FerroSessionState::KeepResources() const {
+bool FerroSessionState::IsThereAgain() const {
+    if (mIsClosed || mOpening.mark.IsEmpty() || mNextTry > vidavad::threads::Clock::Now()) return false;
+    const afs::FileMark now = afs::FileMark::Of(mOpening.path);
+    return !now.IsEmpty() && (mMayHaveOtherMetadata || mOpening.mark.Fits(now));
+}
+
+void FerroSessionState::KeepResources() {
     std::vector<boost::intrusive_ptr<FerroMetadataResource>> resources;
     {
         const std::lock_guard lock(mResourceMutex);
@@ -31,6 +37,7 @@ void FerroSessionState::KeepResources() const {
             if (resource->TryAddRef()) resources.emplace_back(resource, false);
     }
     for (const auto& resource : resources) resource->Keep();
+    AllowOtherMetadata();
 }
 
 }  // namespace vtb

@@ -414,18 +414,13 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     mIsNewMediaFile = true;
     if (!hasKnownSize || !IsInFileOrder(mDocument->GetAudioFormat(), inFormat)) mSavePeakFile = false;
 
-    bool isMetadataDueNow = false;
-    const bool isMetadataDue = !mWriter->DoNotUseXmpHandler(isMetadataDueNow) && mMetadataToWrite;
-    if (isMetadataDue && isMetadataDueNow) {
-        WriteMetadata(ioFile,
-                      "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteStart=XMP metadata could not be "
-                      "written to the file.");
-    }
     WriteSamples(ioFile, inFormat, inFirstPercent);
     if (mCancelRequested) return false;
     writer.Finish();
     AddWarningsOfWriter();
-    if (isMetadataDue && !isMetadataDueNow) {
+    // Not before, also where the packet is to stand in front: a new file may take the place of the one that is written.
+    bool ignored = false;
+    if (mMetadataToWrite && !mWriter->DoNotUseXmpHandler(ignored)) {
         WriteMetadata(ioFile,
                       "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWrite=XMP metadata could not be "
                       "written to the file.");

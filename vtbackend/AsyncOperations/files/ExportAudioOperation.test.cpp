@@ -19,6 +19,9 @@
 
 #include <gmock/gmock.h>
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <optional>
@@ -634,6 +637,27 @@ TEST_F(ScriptedExportTest, TellsOnceWhatTheFormatWarnsOf) {
     request.rangeLength = 5000;
     test::MakeOperation(store.host, request)->ProcessStart(true);
     EXPECT_EQ(toldSampleCount, 5000);
+}
+
+TEST_F(ScriptedExportTest, ASongWhoseTagComesFirstHasItsSoundBehindIt) {
+    const test::Bytes sound{0xFF, 0xFB, 0x90, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+    int file = -1;
+    const auto write = [&](void*, void*) { return ::write(file, sound.data(), sound.size()) > 0 ? 0 : -1; };
+    script.answers[ferro::kFerroInterfaceCommand_WriteStart] = [&](void*, void* inInterface) {
+        auto& song = *static_cast<ferro::FerroWriteStartInterface*>(inInterface);
+        song.SetFormatFlags(ferro::kFormatFlag_WriteXmpAfterStart);
+        file = ::open(song.GetFilePathUTF8(), O_WRONLY);
+        return write(nullptr, nullptr);
+    };
+    script.answers[ferro::kFerroInterfaceCommand_WriteSamples] = write;
+    script.answers[ferro::kFerroInterfaceCommand_WriteFinish] = [&](void*, void*) { return ::close(file); };
+    request.target = store / "song.mp3";
+    request.metadata = new XmpMetadata;
+    request.metadata->SetAudioTitle(u"Morning");
+    test::MakeOperation(store.host, request)->ProcessStart(true);
+    EXPECT_EQ(test::ReadTitle(request.target), u"Morning");
+    const test::Bytes saved = test::ReadFile(request.target), both = sound + sound;
+    EXPECT_NE(std::search(saved.begin(), saved.end(), both.begin(), both.end()), saved.end());
 }
 
 TEST_F(ScriptedExportTest, TheSoundOfAFilmTakesNotThePlaceOfItsPictures) {

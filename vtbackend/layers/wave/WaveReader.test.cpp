@@ -68,6 +68,11 @@ TEST_F(WaveReading, ManyMoreFilesThanAProcessMayHaveOpenStayReadable) {
     EXPECT_FALSE(readers[0]->ReadDataBytes(0, 8, read.data()));
     EXPECT_FALSE(readers[1]->ReadDataBytes(0, 8, read.data()));
     std::filesystem::remove(onNetwork);
+    // Somebody renames the folder.
+    const std::filesystem::path folder = mFolder.Path(), renamed = folder.string() + "-2";
+    std::filesystem::rename(folder, renamed);
+    for (std::size_t i = 2; i < 200; ++i) EXPECT_TRUE(readers[i]->ReadDataBytes(0, 8, read.data()));
+    std::filesystem::rename(renamed, folder);
     EXPECT_TRUE(readers[readers.size() - 2]->ReadDataBytes(0, 8, read.data()));
     EXPECT_TRUE(readers.back()->ReadDataBytes(0, 8, read.data()));
     EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));

@@ -142,7 +142,8 @@ private:
 
     void SortChunks(IPlatformByteStream& ioStream, const std::vector<WaveChunk>& inChunks) {
         std::uint64_t end = kFileHeader;  // of the chunk before
-        for (const WaveChunk& chunk : inChunks) {
+        for (std::size_t i = 0; i < inChunks.size(); ++i) {
+            const WaveChunk& chunk = inChunks[i];
             std::uint64_t start = chunk.position - kChunkHeaderSize;
             if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
             if (chunk.id == kTagChunk || chunk.id == kOtherTagChunk) mTags.push_back(chunk);
@@ -151,6 +152,9 @@ private:
                 ReadAt(ioStream, chunk.position, 4) == "INFO")
                 mLists.push_back(chunk);
             const std::uint64_t before = std::exchange(end, MakeEven(chunk.position + chunk.size));
+            // Some programs leave out the byte that fills up an odd chunk. Then the next one lies at an odd place,
+            // maybe behind empty ones, which are not listed.
+            if (i + 1 < inChunks.size() && inChunks[i + 1].position % 2 != 0) end = chunk.position + chunk.size;
             // At the beginning it is room for 64-bit sizes.
             if (chunk.id != kPaddingChunk || start == kFileHeader || end > std::min(mEnd, mLength)) continue;
             const bool isBehindEmpty =

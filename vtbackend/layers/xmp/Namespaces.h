@@ -15,5 +15,6 @@ inline constexpr const char* kDynamicMedia = "http://ns.adobe.com/xmp/1.0/Dynami
 inline constexpr const char* kBroadcastWave = "http://ns.adobe.com/bwf/bext/1.0/";
 inline constexpr const char* kIXML = "http://ns.adobe.com/ixml/1.0/";
 inline constexpr const char* kCart = "http://ns.adobe.com/aes/cart/";
+inline constexpr const char* kOutside = "urn:vtbackend:outside:";  // what stood outside the packet when it was written
 
 }  // namespace xmp::ns

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -62,6 +63,27 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
     return texts;
 }
 
+/// Packet and texts, which the packet remembers where others keep them too.
+void Write(const File& inFile, std::uint32_t inFormat, xmp::FileChanges ioChanges) {
+    auto handler = MakeHandler(inFile, inFormat);  // another save may have been there since it was opened
+    const bool hasTexts = ioChanges.packet && inFormat != TXMPFiles::kFormat_Unknown;
+    if (ioChanges.packet) ioChanges.texts = ChooseTexts(*ioChanges.packet, *handler);
+    if (hasTexts) ioChanges.packet = xmp::RememberTexts(*ioChanges.packet, ioChanges.texts);
+    handler->Write(ioChanges);
+    if (!hasTexts) return;
+    // Some have no room for a text, or can't be changed: an old one must not be taken for a correction.
+    handler = MakeHandler(inFile, inFormat);
+    const xmp::Texts outside = handler->ReadTexts();
+    const bool areAsAsked = std::ranges::all_of(outside, [&](const auto& inText) {
+        const auto asked = ioChanges.texts.find(inText.first);
+        return asked == ioChanges.texts.end() || asked->second == inText.second;
+    });
+    if (areAsAsked) return;
+    ioChanges.packet = xmp::RememberTexts(*ioChanges.packet, outside);
+    ioChanges.images.reset();
+    handler->Write(ioChanges);
+}
+
 /// Whatever looks into a file has it open for a moment, and nobody can replace it then: those who want to, wait.
 template <class Function>
 auto UseFile(const File& inFile, const Function& inFunction) {
@@ -116,7 +138,9 @@ std::uint32_t TXMPFiles::GetFormat() const {
 
 bool TXMPFiles::CanPutXMP(const TXMPMeta& inMeta) const {
     if (inMeta.Serialize().size() + xmp::kMostBlanks > TXMPMeta::kLongestPacket) return false;  // nobody could read it
-    return UseFile(mImpl->file, [&] { return mImpl->handler->CanWrite({inMeta, xmp::GetTexts(inMeta), {}}); });
+    const xmp::Texts texts = xmp::GetTexts(inMeta);
+    const TXMPMeta packet = mImpl->format == kFormat_Unknown ? inMeta : xmp::RememberTexts(inMeta, texts);
+    return UseFile(mImpl->file, [&] { return mImpl->handler->CanWrite({packet, texts, {}}); });
 }
 
 void TXMPFiles::PutXMP(const TXMPMeta& inMeta) {
@@ -134,14 +158,11 @@ void TXMPFiles::WriteAlbumArt(std::vector<TXMPAlbumArt> inImages) {
 void TXMPFiles::CloseFile() {
     if (!mImpl) return;
     const std::unique_ptr<Impl> file = std::move(mImpl);
-    xmp::FileChanges& changes = file->changes;
-    if (!changes.packet && !changes.images) return;
+    if (!file->changes.packet && !file->changes.images) return;
     UseFile(file->file, [&] {
         if (vidavad::filesupport::WorkMark::IsOn(file->file))
             throw XMP_Error(XMP_Error::kFileTrouble, "The file is being saved, copied or recorded");
-        const auto handler = MakeHandler(file->file, file->format);  // another save may have been there since
-        if (changes.packet) changes.texts = ChooseTexts(*changes.packet, *handler);
-        handler->Write(changes);
+        Write(file->file, file->format, file->changes);
     });
 }
 

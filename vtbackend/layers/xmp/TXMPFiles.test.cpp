@@ -124,6 +124,18 @@ TEST(TXMPFiles, WaveFilesKeepSamplesAndChunksAndStopGrowing) {
     EXPECT_EQ(Bytes(file.begin() + 4, file.begin() + 8), size);
 }
 
+TEST(TXMPFiles, ATitleTakesTheRoomBehindAnOddChunkThatNothingFillsUp) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.wav";
+    Bytes odd = test::MakeChunk("note", {1, 2, 3});
+    odd.pop_back();
+    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 8000, 8) + odd +
+                                         test::MakeChunk("JUNK", Bytes(4000)) + test::MakeChunk("data", kSamples)));
+    ASSERT_TRUE(Save(path, MakePacket("Morning")));
+    EXPECT_EQ(ReadTitle(path), "Morning");
+    ExpectRecording(path);
+}
+
 TEST(TXMPFiles, AProcessThatEndsInAnyWriteLeavesTheAudioWhole) {
     const test::TempFolder folder;
     const std::u16string wave = folder / "a.wav", mp3 = folder / "a.mp3";
@@ -375,6 +387,33 @@ TEST(TXMPFiles, TitlesOfOtherProgramsAreReadAndRenewedAndRemoved) {
         } else {
             EXPECT_TRUE(Contains(path, kSound));
         }
+    }
+}
+
+TEST(TXMPFiles, ATitleThatAnotherProgramCorrectedIsSeenAndNotUndone) {
+    const test::TempFolder folder;
+    const Bytes inWave{'M', 'o', 'r', 'n', 'i', 'g', 'n'}, corrected{'M', 'o', 'r', 'n', 'i', 'n', 'g'};
+    const auto widen = [](const Bytes& inText) {
+        Bytes text;
+        for (const std::uint8_t letter : inText) test::Append(text, letter, 2);
+        return text;
+    };
+    const struct {
+        std::u16string path;
+        Bytes file, old, corrected;
+    } songs[] = {{folder / "a.wav", MakeRecording(), inWave, corrected},
+                 {folder / "a.mp3", kSound, widen(inWave), widen(corrected)}};
+    for (const auto& song : songs) {
+        test::WriteFile(song.path, song.file);
+        ASSERT_TRUE(Save(song.path, MakePacket("Mornign")));
+        Bytes file = test::ReadFile(song.path);
+        const auto found = std::search(file.begin(), file.end(), song.old.begin(), song.old.end());
+        ASSERT_NE(found, file.end());
+        std::copy(song.corrected.begin(), song.corrected.end(), found);
+        test::WriteFile(song.path, file);
+        EXPECT_EQ(ReadTitle(song.path), "Morning");
+        ASSERT_TRUE(Save(song.path, MakePacket("Evening")));
+        EXPECT_EQ(ReadTitle(song.path), "Evening");
     }
 }
 

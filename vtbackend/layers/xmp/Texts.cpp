@@ -54,14 +54,30 @@ Texts GetTexts(const TXMPMeta& inPacket) {
 
 void AddTexts(TXMPMeta& ioPacket, const Texts& inTexts) {
     for (const auto& [id, nameSpace, property] : kProperties) {
+        std::string before;
+        const bool isKnown = ioPacket.GetProperty(ns::kOutside, property, &before);
+        if (isKnown) ioPacket.DeleteProperty(ns::kOutside, property);
         const auto text = inTexts.find(id);
-        if (text == inTexts.end() || ioPacket.PropertyExists(nameSpace, property)) continue;
+        if (text == inTexts.end()) continue;
+        if (ioPacket.PropertyExists(nameSpace, property) && (!isKnown || text->second == before)) continue;
         if (id == TextID::kTitle) {
             ioPacket.SetDefaultText(nameSpace, property, text->second);
         } else {
             ioPacket.SetProperty(nameSpace, property, text->second);
         }
     }
+}
+
+TXMPMeta RememberTexts(const TXMPMeta& inPacket, const Texts& inOutside) {
+    TXMPMeta packet;  // copies would share it
+    const std::string bytes = inPacket.Serialize();
+    if (!bytes.empty()) packet.Parse(bytes.data(), bytes.size());
+    for (const auto& [id, nameSpace, property] : kProperties) {
+        packet.DeleteProperty(ns::kOutside, property);
+        const auto text = inOutside.find(id);
+        if (text != inOutside.end()) packet.SetProperty(ns::kOutside, property, text->second);
+    }
+    return packet;
 }
 
 }  // namespace xmp

@@ -31,8 +31,10 @@ using Texts = std::map<TextID, std::string>;
 void AddText(Texts& ioTexts, TextID inID, const std::string& inText);
 
 Texts GetTexts(const TXMPMeta& inPacket);
-/// Only what the packet doesn't say itself.
+/// What the packet doesn't say itself, and what another program has changed since it was written.
 void AddTexts(TXMPMeta& ioPacket, const Texts& inTexts);
+/// The same packet, which also knows what stands outside of it.
+TXMPMeta RememberTexts(const TXMPMeta& inPacket, const Texts& inOutside);
 
 /// What a format calls a text, among items that each have an id.
 struct TextName {
