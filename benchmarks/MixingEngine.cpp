@@ -173,6 +173,7 @@ public:
         for (std::int64_t i = 0; i < kPoints; ++i) {
             mParameter->SetParameterValue(static_cast<float>(random() % 1000) / 1000.0f);
             mParameter->UpdateControl(i * kBlock, i * kBlock);
+            mParameter->Record(i * kBlock);
         }
     }
     void Merge() { mParameter->CommitRecordedKeyframes(0, kPoints * kBlock, 48000); }

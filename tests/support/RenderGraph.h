@@ -6,6 +6,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
@@ -115,6 +116,7 @@ public:
         {
             RenderSide guard;
             queue->PumpFromRealtimeThread();
+            context->GetAutomationPass()->MoveTo({position, kBlock}, true);
             (*inTracks.begin())->AddToAudioInput(input.data(), kBlock, 0);
             for (const TrackPtr& track : inTracks) hasOutput = track->GetAudioData(position, &line, kBlock, false);
         }

@@ -179,7 +179,9 @@ bool AudioSequencePlaybackStream::GetAudioDataImpl(int, std::int64_t inPosition,
 bool AudioSequencePlaybackStream::Render(std::int64_t inPosition, std::int64_t inCount) {
     float speed = GetHeardSpeed();
     bool fadesIn = false, fadesOut = false;
-    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
+    const bool scrubs = IsScrubbing();
+    if (scrubs) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
+    mSequenceRenderer->SetIsScrubbing(scrubs);
     return mSequenceRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort, speed < 0.0f,
                                            fadesIn, fadesOut);
 }

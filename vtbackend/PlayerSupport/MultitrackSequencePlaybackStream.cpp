@@ -65,7 +65,6 @@ void MultitrackSequencePlaybackStream::Start() {
     if (IsArmedForRecord()) mRenderer->PumpInput(true);
     AudioSequencePlaybackStream::Start();
     AudioPlaybackStream::Start();
-    mBlockStart = mNextPosition = GetPosition();
 }
 
 void MultitrackSequencePlaybackStream::Stop(bool inNotify) {
@@ -136,22 +135,12 @@ void MultitrackSequencePlaybackStream::OnDurationChanged() {
 
 // ---- The device thread
 
-/// Automation that is being written stops at a jump.
-void MultitrackSequencePlaybackStream::ReportJump(std::int64_t inPosition) {
-    if (IsPlaying() && !IsPaused() && !IsScrubbing() && inPosition != mNextPosition && mNextPosition > mBlockStart)
-        mRenderer->PositionJumped(mBlockStart, mNextPosition - 1);
-}
-
 bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                                         float*** outBuffers) {
     if (!mStreamLock.TryLock("vtb::MultitrackSequencePlaybackStream::GetAudioDataImpl")) return false;
     const vidavad::threads::ScLock lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
-    ReportJump(inPosition);
-    if (!IsStreamReady() && !IsInputMonitoring()) return false;
-    const bool hasData = Render(inPosition, inCount);
-    if (!IsPaused()) mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
-    return hasData;
+    return (IsStreamReady() || IsInputMonitoring()) && Render(inPosition, inCount);
 }
 
 bool MultitrackSequencePlaybackStream::GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition,

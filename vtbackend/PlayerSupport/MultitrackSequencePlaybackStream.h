@@ -76,7 +76,6 @@ private:
 
     void ConnectDocument();
     void OnDurationChanged();
-    void ReportJump(std::int64_t inPosition);
 
     std::vector<AudioClipTrackPtr> GetArmedTracks() const;
     void PrepareForRecord();
@@ -94,10 +93,6 @@ private:
     std::vector<RecordingStreamPtr> mRecordingStreams;  ///< by track; a new recording or a stop lets go of them
 
     std::int64_t mInputPosition = 0;  ///< of the renderer, when it paused
-
-    // The render side's, set at the start
-    std::int64_t mBlockStart = 0;    ///< of the block before the last one
-    std::int64_t mNextPosition = 0;  ///< when nothing jumps
 };
 
 }  // namespace vtb

@@ -255,18 +255,11 @@ void AudioTrack::SetMeterComp(const boost::intrusive_ptr<AudioLevelMeterComponen
 
 void AudioTrack::SetOutputComp(const OutputPtr& inOutput) {
     const std::uint64_t oldChannelCount = mOutput ? mOutput->GetOutputFormat().GetChannelCount() : 0;
-    if (mOutput) mFormerOutputs.push_back(mOutput);
-    std::erase(mFormerOutputs, GetFormerOutputComp(inOutput->GetCompID()));
+    if (mOutput) mFormerOutputs.Keep(mOutput);
     mOutput = inOutput;
     mOutput->SetAutomationModeOnAllParameters(mAutomationMode);
     mOutputComponentChanged(mOutput);
     CheckRemovePanEditParameters(oldChannelCount, inOutput->GetOutputFormat().GetChannelCount(), kComponentSlot_Pan);
-}
-
-AudioTrack::OutputPtr AudioTrack::GetFormerOutputComp(const vidavad::UTF16String& inCompID) const {
-    const auto found = std::find_if(mFormerOutputs.begin(), mFormerOutputs.end(),
-                                    [&](const OutputPtr& inOutput) { return inOutput->GetCompID() == inCompID; });
-    return found == mFormerOutputs.end() ? nullptr : *found;
 }
 
 void AudioTrack::UpdateFromOutputCompFormat(const AudioFormat& inFormat, std::uint32_t inOldChannelCount,

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/automation/AutomationMode.h"
+#include "vtbackend/MixingEngine/outputs/FormerOutputs.h"
 #include "vtbackend/multitrack/ComponentSlotHost.h"
 #include "vtbackend/multitrack/EditParameters.h"
 #include "vtbackend/multitrack/Track.h"
@@ -20,7 +21,6 @@ class AudioFilterComponentRack;
 class AudioInvertComponent;
 class AudioLevelMeterComponent;
 class AudioMuteComponent;
-class AudioOutputComponent;
 class AudioSendComponent;
 class DirtyState;
 class PreRenderState;
@@ -130,8 +130,7 @@ public:
     void SetMeterComp(const boost::intrusive_ptr<AudioLevelMeterComponent>& inMeter);
     /// The renderer gives the track the output stage that its destination needs, and says when its format changed.
     void SetOutputComp(const OutputPtr& inOutput);
-    /// One of another kind, with pan and envelope as they were when another took its place; null for none.
-    OutputPtr GetFormerOutputComp(const vidavad::UTF16String& inCompID) const;
+    const FormerOutputs& GetFormerOutputComps() const { return mFormerOutputs; }
     void UpdateFromOutputCompFormat(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inOldChannelCount,
                                     std::uint32_t inNewChannelCount);
     boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
@@ -196,7 +195,7 @@ private:
     boost::intrusive_ptr<AudioInvertComponent> mInvert;  ///< inverts while it is not bypassed
     boost::intrusive_ptr<AudioFaderComponent> mFader;
     OutputPtr mOutput;
-    std::vector<OutputPtr> mFormerOutputs;  ///< the last of each other kind
+    FormerOutputs mFormerOutputs;
     boost::intrusive_ptr<AudioLevelMeterComponent> mMeter;
     boost::intrusive_ptr<AudioMuteComponent> mMute;
     boost::intrusive_ptr<AudioEQComponent> mEQ;

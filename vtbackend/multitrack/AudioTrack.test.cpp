@@ -64,6 +64,25 @@ TEST(AudioTrack, KeepsPanParametersOnlyForTheSamePanner) {
     }
 }
 
+// As when a bus is removed, and comes back by undo.
+TEST(AudioTrack, ASendHasItsPanBackWithTheNextRouteThatNeedsIt) {
+    const AudioTrack::Ptr track = MakeTrack();
+    const auto send = track->GetAudioSendComponent(3);
+    const auto lead = [&](std::int32_t inBus, std::uint64_t inChannels) {
+        track->AssignAudioSend(3, inBus, inBus == AudioTrack::kNoTrack ? AudioFormat() : MakeFormat(inChannels),
+                               nullptr);
+        return send->GetOutputComponent();
+    };
+    lead(12, 2)->SetPan(-50.0);
+    const auto envelope = send->GetOutputComponent()->GetAudioParameterList()->GetKeyframeContainer(0);
+    envelope->InsertKeyframe(1000, 0.25f, false, true);
+    for (const std::uint64_t channels : {0, 1, 6}) {
+        lead(channels == 0 ? AudioTrack::kNoTrack : 13, channels);
+        EXPECT_NEAR(lead(12, 2)->GetPan(), -50.0, 1e-4) << channels;
+        EXPECT_EQ(send->GetOutputComponent()->GetAudioParameterList()->GetKeyframeContainer(0), envelope) << channels;
+    }
+}
+
 TEST(AudioTrack, NamesTheSideChainThatItFeeds) {
     const AudioTrack::Ptr track = MakeTrack();
     track->SetName(u"Voice");

@@ -78,6 +78,7 @@ TEST_F(AudioTrackGroups, TellWhetherARouteEndsInASideChain) {
     EXPECT_FALSE(sideChain);
     EXPECT_FALSE(group->IsUpStream(plate, voice, nullptr));
     EXPECT_FALSE(group->AssignAudioSend(voice, voice->GetMaxSends(), inner->GetID(), false, -1));
+    EXPECT_FALSE(group->AssignAudioSend(group->GetMasterTrack(), 0, inner->GetID(), false, -1));
 
     // Another send that still feeds it gives it its name.
     const auto getName = [&] {

@@ -499,7 +499,8 @@ private:
     }
     void ChangeSend() {
         ModelTrack& track = RandomTrack();
-        const ModelTrack* const to = ChooseDestination(track);
+        const bool isMaster = track.track == mDocument->GetAudioTrackGroup()->GetMasterTrack();
+        const ModelTrack* const to = isMaster ? nullptr : ChooseDestination(track);
         const int id = to ? to->id : 0, send = RandomInt(0, kSendsUsed - 1);
         mModel.SetSend(track, send, id);
         EXPECT_TRUE(mDocument->AssignAudioSend(track.track, send, id, -1));

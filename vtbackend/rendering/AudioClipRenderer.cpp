@@ -40,6 +40,7 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     RunningComponent<AudioMuteComponent> mute;
     RunningComponent<AudioChannelMapComponent> channelMap;  ///< where channels don't stay in their places
     /// For a clip that is stretched as it plays. A playback stream has stretched it already; offline that is done here.
+    /// It takes much memory, so it is there only while the clip is read.
     std::unique_ptr<StretchedClipReader> stretched;
     std::uint64_t channelCount = 0;  ///< the most that a stage has
     bool fitsRate = true;            ///< else the clip is silent: it would play at the wrong speed
@@ -124,8 +125,6 @@ void AudioClipRenderer::TakeChain(State& ioState) const {
     TakeEffects(ioState);
     if (!mIsInRun) return;  // the clip makes its components for a run
     ComponentRun run = GetRun(ioState);
-    if (mContext->GetID() == kRenderingContext_Offline)
-        chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
     const AudioFaderComponent::Ptr volume = mClip->GetVolumeComponent();
     if (volume && !volume->IsBusy()) {
         volume->SetAutomationBlockSize(kVolumeStep);
@@ -274,6 +273,7 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, const TimelineBlock&
     RunChain(state, inBlock);
     const bool isHeard = ioOutput && inBlock.Meets(state.start, state.end);
     if (isHeard) MixInto(*ioOutput, state, inBlock);
+    if (end >= state.end) state.chain->stretched.reset();
     return isHeard;
 }
 
@@ -339,8 +339,11 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
 
 bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount,
                                  std::int64_t inPosition, std::int64_t inCount) {
-    if (StretchedClipReader* const reader = inState.chain->stretched.get()) {
-        if (!reader->Read(inPosition - inState.start, inCount, outChannels, inChannelCount))
+    std::unique_ptr<StretchedClipReader>& stretched = inState.chain->stretched;
+    if (!stretched && mContext->GetID() == kRenderingContext_Offline)
+        stretched = StretchedClipReader::CreateFor(*mClip, mContext->Render_GetRun().blockSize);
+    if (stretched) {
+        if (!stretched->Read(inPosition - inState.start, inCount, outChannels, inChannelCount))
             mContext->ReportReadFailure();
         return true;
     }

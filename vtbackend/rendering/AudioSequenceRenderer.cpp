@@ -9,6 +9,7 @@
 #include "vtbackend/layers/vidavad/Denormals.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
@@ -139,6 +140,10 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
     if (outChannels) *outChannels = mOutputBuffer ? mOutputBuffer->GetBufferPtr() : nullptr;
     const bool hasReadAll = !mContext->TakeReadFailure();
     return IsPlayback() ? mTrackGroupRenderer->GetIOInfoDirty() : hasReadAll;
+}
+
+void AudioSequenceRenderer::SetIsScrubbing(bool inIs) {
+    mContext->GetAutomationPass()->SetIsScrubbing(inIs);
 }
 
 void AudioSequenceRenderer::FetchInput() {

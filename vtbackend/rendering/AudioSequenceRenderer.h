@@ -97,6 +97,8 @@ public:
     /// some audio could not be read, and is silent; in playback it tells whether a device port got data.
     virtual bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
+    /// Render side, before a block. Whoever scrubs hears the automation, and writes none.
+    void SetIsScrubbing(bool inIs);
     /// Records what the device has brought for blocks that could not be rendered, as the next block would do. Control
     /// side, between two cycles.
     void FetchInput();

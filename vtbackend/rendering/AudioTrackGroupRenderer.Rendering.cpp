@@ -2,6 +2,7 @@
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/rendering/AudioTrackGroupRenderer.RenderList.h"
 
@@ -62,6 +63,7 @@ void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, const zedev
                                             bool inSilenceArmedTracks, bool inRenderAutomation,
                                             bool inOnlyWhenReading) {
     mStarted = false;
+    mContext->GetAutomationPass()->Start();
     mRenderPosition = inPosition;
     mSilenceArmedTracks = inSilenceArmedTracks;
     RenderRun run = *mContext->GetRun();
@@ -170,6 +172,8 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
                                            std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
                                            bool inDeviceFadeOut) {
     if (!mStarted) return;
+    const bool isHeard = !mOutputSuppressed && !mContext->Render_GetRun().monitorsInputOnly;
+    mContext->GetAutomationPass()->MoveTo({inPosition, inCount, inReverse}, isHeard);
     mIOInfoDirty = false;
     const bool isEnabled = !mBlockingAccessAllowed || sEnableAudioRender.GetValue();
     for (std::int64_t done = 0; done < inCount;) {

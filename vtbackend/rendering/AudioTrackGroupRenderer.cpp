@@ -245,9 +245,6 @@ void AudioTrackGroupRenderer::UpdateAutomation(std::int64_t inPosition) {
 void AudioTrackGroupRenderer::ResetMeter(float inSpeed) {
     for (const TrackPtr& track : GetRenderTracks()) track->ResetMeter(inSpeed);
 }
-void AudioTrackGroupRenderer::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    for (const TrackPtr& track : GetRenderTracks()) track->PositionJumped(inStart, inEnd);
-}
 void AudioTrackGroupRenderer::SetRecordOnArmedTracks(bool inRecording) {
     for (const TrackPtr& track : GetRenderTracks())
         if (track->IsArmedForRecord()) track->SetRecord_Render(inRecording);

@@ -139,7 +139,6 @@ public:
     bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
     virtual void UpdateAutomation(std::int64_t inPosition);
     void ResetMeter(float inSpeed);
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
     void SetRecordOnArmedTracks(bool inRecording);
 
 private:

@@ -112,8 +112,8 @@ void MultitrackSequenceRenderer::CreateOutputComponentForTrack(AudioTrack& ioTra
         boost::dynamic_pointer_cast<AudioOutputComponent>(AudioComponentFactory::GetInstance().CreatePannerComp(
             source.GetChannelCount(), inFormat.GetChannelCount(), source));
     if (current && current->GetCompID() == panner->GetCompID()) return;
-    const AudioOutputComponent::Ptr former = ioTrack.GetFormerOutputComp(panner->GetCompID());
-    const AudioOutputComponent::Ptr& output = former && former->GetAudioFormat() == source ? former : panner;
+    const AudioOutputComponent::Ptr former = ioTrack.GetFormerOutputComps().Find(*panner);
+    const AudioOutputComponent::Ptr& output = former ? former : panner;
     if (current) output->SetSumToMono(current->GetSumToMono());
     ioTrack.SetOutputComp(output);
 }

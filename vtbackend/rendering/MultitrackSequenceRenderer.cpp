@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioEQComponent.h"
@@ -171,7 +172,7 @@ void MultitrackSequenceRenderer::ConnectDocument() {
 void MultitrackSequenceRenderer::FollowPlayback() {
     if (!IsPlayback() || mTick.connected()) return;
     mTick = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
-        StopWritingAfterJump();
+        FollowPass();
         if (!IsRunning()) return mTick.disconnect();
         if (!IsRecording()) FollowPlaces();                         // a take changes its place all the time
         PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
@@ -227,14 +228,9 @@ void MultitrackSequenceRenderer::ResetMeter(float inSpeed) {
     GetTrackGroupRenderer()->ResetMeter(inSpeed);
 }
 
-// The parameters go over to touch at once. The tracks belong to the main thread, which comes to it with its next tick.
-void MultitrackSequenceRenderer::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    GetTrackGroupRenderer()->PositionJumped(inStart, inEnd);
-    mHasJumped = true;
-}
-
-void MultitrackSequenceRenderer::StopWritingAfterJump() {
-    if (!mHasJumped.exchange(false)) return;
+void MultitrackSequenceRenderer::FollowPass() {
+    const std::uint32_t ended = GetRenderingContext()->GetAutomationPass()->GetEndedCount();
+    if (std::exchange(mEndedPasses, ended) == ended) return;
     const auto group = mSequence->GetAudioTrackGroup();
     for (std::int32_t i = 0; i < group->GetNumTracks(); ++i)
         if (const AudioTrackPtr track = group->GetAudioTrackAtIndex(i);

@@ -12,7 +12,6 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -83,8 +82,6 @@ public:
     // Render side
     void UpdateAutomation(std::int64_t inPosition) override { GetTrackGroupRenderer()->UpdateAutomation(inPosition); }
     void ResetMeter(float inSpeed) override;
-    /// Playback has jumped. Tracks that write automation go over to touch mode.
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
 
     // Recording
     void SetRecording(bool inRecording) override;
@@ -158,7 +155,8 @@ private:
     void AddMaster(Change& ioChange);
     void ReinitMeters();
     void UpdateArmStatesAndPorts();
-    void StopWritingAfterJump();
+    /// Tracks that write automation go over to touch mode where playback jumps, as their parameters have done.
+    void FollowPass();
     /// Posts a change of the graph with what follows from it: the order of the tracks and their timing.
     void PostChange(const ChangePtr& inChange);
 
@@ -214,8 +212,8 @@ private:
     std::map<const AudioTrack*, TrackNode> mTracks;
     std::unordered_map<const AudioClip*, ClipNode> mClips;  ///< those that are played
     std::uint64_t mPlacesRevision = 0;                      ///< for which their places are known
-    std::atomic<bool> mHasJumped{false};
-    StreamsByTrack mRecordingStreams;  ///< as last posted
+    std::uint32_t mEndedPasses = 0;                         ///< after which no track goes on writing
+    StreamsByTrack mRecordingStreams;                       ///< as last posted
     PunchedInSignal mPunchedIn;
     std::vector<Connection> mConnections;  ///< to the document
     Connection mTick;                      ///< of the timer, while it plays

@@ -2,6 +2,7 @@
 #include "support/TestBlock.h"
 #include "support/TestFilter.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -64,11 +65,10 @@ private:
         for (std::int64_t position = 0; mRunning; position += kBlock) {
             if (position == kLoop) {
                 position = 0;
-                mRack->GetAudioComponentGroup()->PositionJumped(kLoop - kBlock, kLoop);
-                mFader->PositionJumped(kLoop - kBlock, kLoop);
                 mRack->GetAudioComponentGroup()->ResetMeters();
             }
             mQueue->PumpFromRealtimeThread();
+            mContext->GetAutomationPass()->MoveTo({position, kBlock}, true);
             for (int c = 0; c < 2; ++c) std::fill_n(in.GetBufferPtr()[c], kBlock, 1.0f);
             in.SetDataSize(kBlock);
             mRack->GetAudioComponentGroup()->ProcessBlock(position, &in, &out, kBlock, position, true);

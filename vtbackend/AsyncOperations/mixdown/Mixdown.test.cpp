@@ -71,6 +71,28 @@ TEST_F(Mixdown, BecomesADocument) {
     ExpectSame(test::ReadAll(*document), Mix(1000, 4000), 1e-4f);
 }
 
+// Who has just written it doesn't think of the mode.
+TEST_F(Mixdown, AFileHasTheAutomationAlsoOfTracksThatAreStillWritten) {
+    const auto group = mSession.document->GetAudioTrackGroup();
+    const auto mixDown = [&](AutomationMode inMode) {
+        for (std::int32_t i = 0; i < group->GetNumTracks(); ++i)
+            group->GetAudioTrackAtIndex(i)->SetAutomationMode(inMode);
+        const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+            new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, kLength, false));
+        EXPECT_EQ(Run(*mixdown), AsyncOperation::Completed);
+        EXPECT_EQ(group->GetMasterTrack()->GetAutomationMode(), inMode);
+        AudioSelection selection;
+        mixdown->GetAudioData(selection);
+        return test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32));
+    };
+    const auto volume = group->GetMasterTrack()->GetFaderComp()->GetAudioParameterList()->GetKeyframeContainer(0);
+    volume->InsertKeyframe(0, 0.3f, false, true);
+    volume->InsertKeyframe(kLength, 0.6f, false, true);
+    const Channels read = mixDown(kAutomationMode_Read);
+    for (const AutomationMode mode : {kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch})
+        EXPECT_EQ(mixDown(mode), read) << mode;
+}
+
 // Who mixes a long session down goes on working.
 TEST_F(Mixdown, HoldsTheDocumentsAsTheyWereWhenTheSessionWasCopied) {
     const Channels before = Mix(0, kLength);

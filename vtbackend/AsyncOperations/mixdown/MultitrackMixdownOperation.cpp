@@ -24,7 +24,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mLength(inLength),
       mTail(inTail),
       mResult(WithFloats(mDocument->GetAudioFormat()), inStart) {
-    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline);
+    MakeRenderer({});
 }
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
@@ -37,7 +37,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mLength(inLength),
       mTail(inTail),
       mResult(WithFloats(inOutputFormat), inStart) {
-    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat);
+    MakeRenderer(inOutputFormat);
 }
 
 void MultitrackMixdownOperation::Process() {

@@ -282,7 +282,7 @@ void AudioParameter::Render_FollowMode() {
 }
 
 void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const std::int64_t& inUIPosition) {
-    if (mMode == kAutomationMode_Off) return Record(inUIPosition);
+    if (mMode == kAutomationMode_Off) return;
     const float renderEnvelope = GetValueInternal(inRenderPosition);
     if (!mStarted) {
         mUI.value = renderEnvelope;
@@ -332,7 +332,6 @@ void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const s
             mState = rules.next;
             break;
     }
-    Record(inUIPosition);
 }
 
 // Where playback jumps, and where a block moves a control twice, the step before counts.
@@ -378,15 +377,13 @@ void AudioParameter::Record(std::int64_t inPosition) const {
         recording->AddValue(mUI.value, inPosition);
 }
 
-bool AudioParameter::PositionJumped(const std::int64_t&, const std::int64_t&, std::uint32_t) {
+bool AudioParameter::EndPass() {
     AutomationRecording* recording = mRecording;
     const bool recorded = recording && recording->EndPass(mStep);
-    mStarted = true;
-    AutomationMode write = kAutomationMode_Write;
-    mMode.compare_exchange_strong(write, kAutomationMode_Touch);
-
     const std::uint32_t state = mState;
     if (kRules[state].afterJump == kSame) return recorded;
+    AutomationMode write = kAutomationMode_Write;
+    mMode.compare_exchange_strong(write, kAutomationMode_Touch);
     // Only a value that is still held, or was set since the last block, begins a touch in the next pass.
     if (state == kAutomationStateIsLatching || (state == kAutomationStateIsWriting && IsLetGo()))
         mRender.TakeAsReference();

@@ -90,7 +90,7 @@ public:
     /// Takes effect with the next pass, or when the render side is told.
     void SetAutomationMode(AutomationMode inMode);
 
-    // One pass: init, then an update for every block and a jump where playback jumps, then commit and reset.
+    // One run: init, then an update for every block and the end of a pass where playback jumps, then commit and reset.
     void AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime, bool inLinearPointThinning,
                               bool inMinimumTimeIntervalThinning, std::uint32_t inMinimumTimeInterval,
                               std::int64_t inLength, std::uint32_t inSampleRate);
@@ -104,8 +104,10 @@ public:
 
     // Render side
     void UpdateControl(const std::int64_t& inRenderPosition, const std::int64_t& inUIPosition);
-    /// Ends the pass and begins the next one. What was recorded waits for MergeEndedPasses: true when there is any.
-    bool PositionJumped(const std::int64_t& inStart, const std::int64_t& inEnd, std::uint32_t inSampleRate);
+    /// Writes the value that is heard, if the user has a hand in it.
+    void Record(std::int64_t inPosition) const;
+    /// Begins the next pass, too. What was recorded waits for MergeEndedPasses: true when there is any.
+    bool EndPass();
     float Render_GetParameterValue() const { return mRender.value; }  ///< normalized
     /// Held against the envelope that it reads, or on its way back there.
     bool Render_IsOverridingRead() const {
@@ -151,7 +153,6 @@ private:
     void EndHold(float inRenderEnvelope, float inUIEnvelope);
     void Glide(float inRenderEnvelope, float inUIEnvelope);
     void MeasureStep(std::int64_t inPosition);
-    void Record(std::int64_t inPosition) const;
 
     void MakeRoomForRecording();
     void UpdateReadOnly();

@@ -27,8 +27,10 @@ protected:
     }
     void Play(std::int64_t inFrom, std::int64_t inTo, std::int64_t inBlock = kBlock) {
         test::RenderSide guard;
-        for (mPosition = inFrom; mPosition < inTo; mPosition += inBlock)
+        for (mPosition = inFrom; mPosition < inTo; mPosition += inBlock) {
             mParameter->UpdateControl(mPosition, mPosition);
+            mParameter->Record(mPosition);
+        }
     }
     void Stop() {
         mParameter->CommitRecordedKeyframes(0, mPosition, kRate);
@@ -97,7 +99,7 @@ TEST_F(AudioParameterPass, AControlSetJustBeforeAJumpIsHeldBehindIt) {
     mParameter->ControlReleased();
     Play(48000, 96000);
     mParameter->SetParameterValue(0.1f);
-    mParameter->PositionJumped(0, 96000, kRate);
+    mParameter->EndPass();
     Play(0, 48000);
     EXPECT_EQ(GetValue(), 0.1f);
     Stop();
@@ -110,7 +112,7 @@ TEST_F(AudioParameterPass, WhoHearsOfWrittenAutomationMayEndThePass) {
     Start(kAutomationMode_Write);
     mParameter->SetParameterValue(0.5f);
     Play(0, 48000);
-    mParameter->PositionJumped(0, 48000, kRate);
+    mParameter->EndPass();
     mParameter->MergeEndedPasses();
     EXPECT_NEAR(Envelope().GetValue(24000), 0.5f, kTolerance);
 }
@@ -346,7 +348,7 @@ TEST_F(AudioParameterPass, AJumpKeepsWhatWasRecordedAndTheHeldControl) {
     Play(9600, 14400);
     mParameter->ControlReleased();
     Play(14400, 48000);
-    EXPECT_TRUE(mParameter->PositionJumped(47520, 48000, kRate));
+    EXPECT_TRUE(mParameter->EndPass());
     EXPECT_NEAR(Envelope().GetValue(12000), 0.5f, kTolerance) << "the render side leaves the envelope alone";
     mParameter->MergeEndedPasses();
     EXPECT_NEAR(Envelope().GetValue(12000), 0.9f, kTolerance);
@@ -355,7 +357,7 @@ TEST_F(AudioParameterPass, AJumpKeepsWhatWasRecordedAndTheHeldControl) {
     Play(0, 43200);
     mParameter->SetParameterValue(0.1f);
     Play(43200, 48000);
-    EXPECT_TRUE(mParameter->PositionJumped(47520, 48000, kRate));
+    EXPECT_TRUE(mParameter->EndPass());
     Play(0, 4800);
     EXPECT_EQ(GetValue(), 0.1f) << "still held";
     mParameter->ControlReleased();
@@ -426,7 +428,7 @@ TEST_F(AudioParameterPass, ARideIsWrittenWhateverTheModeIsByThen) {
                 Play(48000, 96000);
                 mParameter->SetAutomationMode(then);
                 Play(96000, 144000);
-                if (jumps) mParameter->PositionJumped(0, 144000, kRate);
+                if (jumps) mParameter->EndPass();
                 Stop();
                 EXPECT_NEAR(Envelope().GetValue(70000), 0.9f, kTolerance) << written << " " << then << " " << jumps;
                 EXPECT_NEAR(Envelope().GetValue(130000), 0.5f, kTolerance) << written << " " << then << " " << jumps;
@@ -454,7 +456,7 @@ TEST_F(AudioParameterPass, AReleaseNeverEndsALaterTouch) {
     Play(0, 24000);
     mParameter->SetParameterValue(0.3f);
     Play(24000, 48000);
-    mParameter->PositionJumped(0, 48000, kRate);
+    mParameter->EndPass();
     Play(0, 24000);
     EXPECT_EQ(GetValue(), 0.3f) << "held over the end of the loop";
 }
@@ -529,7 +531,10 @@ TEST(AudioParameterList, ARecordedRideCanBeUndoneWhenTheListWasReplacedMeanwhile
     list->SetAutomationMode(kAutomationMode_Write, AudioParameterList::kAllParameters);
     list->AutomationRenderInit(kLongestBlock, 0.0f, true, true, 30, 0, kRate);
     list->SetParameterValue(0, 0.9f);
-    for (std::int64_t position = 0; position < 48000; position += kBlock) list->UpdateControl(0, position, position);
+    for (std::int64_t position = 0; position < 48000; position += kBlock) {
+        list->UpdateControl(0, position, position);
+        list->GetAudioParameter(0)->Record(position);
+    }
 
     const AudioParameterList::Ptr longer = list->CloneWithCount(1, 2);
     longer->CommitRecordedKeyframes(0, 48000, kRate);

@@ -1,5 +1,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
+
 #include <algorithm>
 
 namespace vtb {
@@ -62,6 +64,7 @@ AudioParameterList::Ptr AudioParameterList::CloneWithCount(std::uint32_t inKept,
     }
     clone->SetEnvelopeOwner(clone.get());
     clone->mMode = mMode.load();
+    clone->mEndedPasses = mEndedPasses.load();
     clone->BuildAutomatedParameters();
     return clone;
 }
@@ -252,10 +255,19 @@ void AudioParameterList::UpdateControl(std::uint32_t inIndex, std::int64_t inRen
     mParameters.at(inIndex)->UpdateControl(inRenderPosition, inUIPosition);
 }
 
-void AudioParameterList::PositionJumped(std::int64_t inStart, std::int64_t inEnd, std::uint32_t inSampleRate) {
+bool AudioParameterList::FollowPass(const AutomationPass& inPass) {
+    const std::uint32_t ended = inPass.GetEndedCount();
+    if (mEndedPasses != ended) {
+        mEndedPasses = ended;
+        EndPass();
+    }
+    return inPass.IsHeard();
+}
+
+void AudioParameterList::EndPass() {
     bool recorded = false;
     for (const AudioParameter::Ptr& parameter : mParameters)
-        if (parameter->IsAutomatable()) recorded |= parameter->PositionJumped(inStart, inEnd, inSampleRate);
+        if (parameter->IsAutomatable()) recorded |= parameter->EndPass();
     if (!recorded) return;
     if (!mMessageQueue) return MergeEndedPasses();
     // Without a message one is on its way already, or the stop will merge.

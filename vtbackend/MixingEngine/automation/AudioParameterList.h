@@ -15,6 +15,8 @@
 
 namespace vtb {
 
+class AutomationPass;
+
 /// The parameters of one component by index, with one signal for all their envelopes.
 ///
 /// The number of parameters never changes while a component runs with the list; the index vectors belong to the control
@@ -92,7 +94,8 @@ public:
 
     // Render side
     void UpdateControl(std::uint32_t inIndex, std::int64_t inRenderPosition, std::int64_t inUIPosition);  ///< checked
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd, std::uint32_t inSampleRate);
+    /// Before the controls move: ends what belongs to a pass that is over. True when they are written.
+    bool FollowPass(const AutomationPass& inPass);
 
     /// The queue that takes the merging of recorded automation from the render side to the control side.
     void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
@@ -108,6 +111,7 @@ private:
     void UpdateAutomatedParameter(std::uint32_t inIndex);
     void MergeEndedPasses();
     void PrepareMergeMessage();
+    void EndPass();
 
     std::atomic<AutomationMode> mMode{kAutomationMode_Off};
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
@@ -121,6 +125,7 @@ private:
     std::vector<std::uint32_t> mExposed;
     /// Made ahead by the control side, sent off by the render side when playback jumps; null while it travels.
     std::atomic<MergeRecordingsMessage*> mMergeMessage{nullptr};
+    std::atomic<std::uint32_t> mEndedPasses{0};  ///< of the graph, when the controls last moved
 };
 
 }  // namespace vtb

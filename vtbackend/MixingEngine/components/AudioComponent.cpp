@@ -166,28 +166,25 @@ ComponentRun AudioComponent::GetCurrentRun() const {
             mAutomationWasStarted, false,      false,       GetRenderingContext()};
 }
 
-void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    if (const RenderParameters* parameters = mRenderParameters.Get())
-        parameters->GetList().PositionJumped(inStart, inEnd, mSampleRate);
-}
-
 // ---- Parameters, control side
 
 void AudioComponent::SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList) {
     if (mParameterList) mParameterList->SetOwner(nullptr);
+    boost::intrusive_ptr<RenderParameters> parameters;
     {
         const std::lock_guard lock(mControlLock);
         mParameterList.swap(inList);
         if (mParameterList) mParameterList->SetMessageQueue(mMessageQueue);
+        parameters = CreateRenderParameters();
     }
-    ReplaceForRenderSide(mRenderParameters, CreateRenderParameters());
+    ReplaceForRenderSide(mRenderParameters, std::move(parameters));
     AudioParameterListChanged();
     if (mParameterList) mParameterList->SetOwner(this);
 }
 
 boost::intrusive_ptr<RenderParameters> AudioComponent::CreateRenderParameters() const {
     if (!mParameterList) return nullptr;
-    return new RenderParameters(mParameterList);
+    return new RenderParameters(mParameterList, mRenderingContext ? mRenderingContext->GetAutomationPass() : nullptr);
 }
 
 void AudioComponent::OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {

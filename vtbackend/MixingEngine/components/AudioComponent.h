@@ -115,8 +115,6 @@ public:
     /// The component is left out until its next block, and forgets the sound that it still holds. False when it cannot,
     /// and must go on hearing the input. Render side.
     virtual bool Rest() { return true; }
-    /// Playback has jumped. Render side.
-    virtual void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
 
     // Processing. Render side. Components that work in place derive from AudioInplaceComponent.
     virtual void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,

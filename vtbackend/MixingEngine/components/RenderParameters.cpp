@@ -67,8 +67,9 @@ private:
     std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
 };
 
-RenderParameters::RenderParameters(AudioParameterList::Ptr inList)
+RenderParameters::RenderParameters(AudioParameterList::Ptr inList, boost::intrusive_ptr<const AutomationPass> inPass)
     : mList(std::move(inList)),
+      mPass(std::move(inPass)),
       mValues(mList->GetNumParams()),
       mReadIndexes(CollectReadIndexes()),
       mWriteIndexes(CollectWriteIndexes()) {
@@ -120,10 +121,12 @@ float RenderParameters::GetValueAt(std::uint32_t inIndex, std::int64_t inPositio
 }
 
 void RenderParameters::MoveTo(std::int64_t inPosition, std::int64_t inSequencePosition) {
+    const bool isWritten = mPass && mList->FollowPass(*mPass);
     for (const auto* indexes : {GetReadIndexes(), GetWriteIndexes()}) {
         if (!indexes) continue;
         for (const std::uint32_t index : *indexes) {
             mList->UpdateControl(index, inPosition, inSequencePosition);
+            if (isWritten) mList->GetAudioParameter(index)->Record(inSequencePosition);
             Update(index);
         }
     }

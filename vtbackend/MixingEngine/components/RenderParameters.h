@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -21,8 +22,8 @@ public:
     using Ptr = boost::intrusive_ptr<RenderParameters>;
     using Value = AudioComponent::ParameterRenderData;
 
-    /// Only while the render side does not use the parameters.
-    explicit RenderParameters(AudioParameterList::Ptr inList);
+    /// Only while the render side does not use the parameters. Without a pass nothing is written.
+    RenderParameters(AudioParameterList::Ptr inList, boost::intrusive_ptr<const AutomationPass> inPass);
 
     AudioParameterList& GetList() const { return *mList; }
     const Value& GetValue(std::uint32_t inIndex) const { return mValues[inIndex]; }
@@ -55,6 +56,7 @@ private:
     std::vector<std::uint32_t> CollectWriteIndexes() const;
 
     const AudioParameterList::Ptr mList;
+    const boost::intrusive_ptr<const AutomationPass> mPass;
     std::vector<Value> mValues;
     std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
     std::atomic<bool> mAutomating{true};

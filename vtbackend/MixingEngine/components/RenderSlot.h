@@ -39,8 +39,7 @@ public:
 
     /// Replaces the object for both sides and returns the old one. Only while the render side does not use the owner.
     Pointer Install(Pointer inNew) {
-        mRenderNumber = ++mLatestNumber;
-        mRender.store(inNew.get(), std::memory_order_release);
+        Show(inNew.get(), mLatestNumber += 2);
         mLatest.swap(inNew);
         return inNew;
     }
@@ -54,7 +53,7 @@ public:
               mSlot(ioSlot),
               mOld(ioSlot.mLatest),
               mNew(std::move(inNew)),
-              mNumber(++ioSlot.mLatestNumber) {
+              mNumber(ioSlot.mLatestNumber += 2) {
             mSlot.mLatest = mNew;
         }
         // A queue that is cleared drops its messages; nobody renders then, but the slot must not keep the old object.
@@ -64,12 +63,7 @@ public:
 
         /// False when there is nothing to do, because it has run or was overtaken. The slot may then hold an object
         /// that the control side is just about to free.
-        bool Run() {
-            std::uint64_t number = mSlot.mRenderNumber;
-            if (number >= mNumber || !mSlot.mRenderNumber.compare_exchange_strong(number, mNumber)) return false;
-            mSlot.mRender.store(mNew.get(), std::memory_order_release);
-            return true;
-        }
+        bool Run() { return mSlot.Show(mNew.get(), mNumber); }
         const Pointer& GetOld() const { return mOld; }
 
     private:
@@ -104,9 +98,23 @@ private:
         Retire mRetire;
     };
 
+    /// False when the render side has a later one. An odd number says that the object is just being exchanged. Whoever
+    /// comes with a later one waits for these two steps: that is never the render side, for what the control side
+    /// installs is later than all that is on its way.
+    bool Show(T* inObject, std::uint64_t inNumber) {
+        for (std::uint64_t number = mRenderNumber; number < inNumber;) {
+            number -= number % 2;
+            if (!mRenderNumber.compare_exchange_weak(number, inNumber - 1)) continue;
+            mRender.store(inObject, std::memory_order_release);
+            mRenderNumber = inNumber;
+            return true;
+        }
+        return false;
+    }
+
     std::atomic<T*> mRender{nullptr};
     Pointer mLatest;
-    /// Of the object that the render side has, in the order of their making.
+    /// Of the object that the render side has, in the order of their making: 2, 4, 6 …
     std::atomic<std::uint64_t> mRenderNumber{0};
     std::uint64_t mLatestNumber = 0;
 };

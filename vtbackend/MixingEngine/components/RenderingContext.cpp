@@ -4,6 +4,7 @@
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
 
@@ -53,7 +54,8 @@ private:
 
 }  // namespace
 
-RenderingContext::RenderingContext(RenderingContextID inID) : mMessageQueue(new TickingQueue), mID(inID) {
+RenderingContext::RenderingContext(RenderingContextID inID)
+    : mMessageQueue(new TickingQueue), mAutomationPass(new AutomationPass), mID(inID) {
     mRun.Install(new RenderRun);
     if (!ThreadUtils::CurrentThreadIDIsMainThreadID()) return;
     mTickConnection = static_cast<TickingQueue&>(*mMessageQueue).Connect();

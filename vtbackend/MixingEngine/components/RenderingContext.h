@@ -23,6 +23,7 @@ class AudioFormat;
 
 namespace vtb {
 
+class AutomationPass;
 struct RenderRun;
 struct WorkBuffers;
 
@@ -56,6 +57,9 @@ public:
     boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateChangeRunMessage(ChangeRun inChange,
                                                                             boost::function<void()> inFollow);
 
+    /// What the graph writes of its automation.
+    const boost::intrusive_ptr<AutomationPass>& GetAutomationPass() const { return mAutomationPass; }
+
     /// Control side. Whoever asks for the same block size and number of channels gets the same buffers, which are for
     /// the render side alone: it may be using them.
     std::shared_ptr<WorkBuffers> GetWorkBuffers(std::int64_t inBlockSize, const zodedezezuriz::AudioFormat& inFormat);
@@ -75,6 +79,7 @@ private:
     class ChangeRunMessage;
 
     const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
+    const boost::intrusive_ptr<AutomationPass> mAutomationPass;
     const RenderingContextID mID;
     std::atomic<bool> mIsPlaying{false};
     std::atomic<bool> mHasReadFailed{false};

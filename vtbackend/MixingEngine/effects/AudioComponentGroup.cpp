@@ -348,13 +348,6 @@ bool AudioComponentGroup::SetOffset(std::int64_t inPosition, std::int64_t inSequ
     return result;
 }
 
-void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    AudioComponent::PositionJumped(inStart, inEnd);
-    mInputComponent->PositionJumped(inStart, inEnd);
-    mOutputComponent->PositionJumped(inStart, inEnd);
-    for (const RunningComponent<>& member : *mChain.Get()->running) member->PositionJumped(inStart, inEnd);
-}
-
 void AudioComponentGroup::TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) {
     for (const RunningComponent<>& member : *mChain.Get()->running) member->TakeSideChain(inSequencePosition, inCount);
 }

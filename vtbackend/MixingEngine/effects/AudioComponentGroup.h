@@ -51,7 +51,6 @@ public:
     void SetBypassDelayAndAllRendering(bool inBypass) override;
     bool GetBypass() const override { return GetParam(kBypass) >= 0.5f; }
     void SetProcessBypass(bool inProcessWhenBypassed) override;
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;

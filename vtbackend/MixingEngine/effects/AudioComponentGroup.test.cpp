@@ -5,6 +5,7 @@
 #include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
@@ -62,6 +63,7 @@ protected:
         {
             test::RenderSide guard;
             mQueue->PumpFromRealtimeThread();
+            mContext->GetAutomationPass()->MoveTo({mPosition, kBlock}, true);
             mGroup->TakeSideChain(mPosition, kBlock);
             mGroup->ProcessBlock(mPosition, &mIn, &mOut, kBlock, mPosition, true);
         }
@@ -264,10 +266,6 @@ TEST_F(RunningGroup, AControlInsideThatIsHeldOverAJumpIsWrittenOnBothSidesOfIt) 
     while (mPosition < 150 * kBlock) Render();
     for (const auto& component : {filter, stage}) component->SetParam(0, 0.25f);
     while (mPosition < 200 * kBlock) Render();
-    {
-        test::RenderSide guard;
-        mGroup->PositionJumped(199 * kBlock, 200 * kBlock - 1);
-    }
     mPosition = 0;
     while (mPosition < 50 * kBlock) Render();
     mGroup->Stop();

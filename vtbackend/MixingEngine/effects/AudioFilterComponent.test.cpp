@@ -4,6 +4,7 @@
 #include "support/TestFilter.h"
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioEQComponent.h"
 
@@ -43,6 +44,7 @@ protected:
         {
             test::RenderSide guard;
             mContext->GetMessageQueue()->PumpFromRealtimeThread();
+            mContext->GetAutomationPass()->MoveTo({mPosition, kBlock}, true);
             mComponent->TakeSideChain(mPosition, kBlock);
             mComponent->ProcessBlock(mPosition, &mIn, &mOut, kBlock, mPosition, true);
         }

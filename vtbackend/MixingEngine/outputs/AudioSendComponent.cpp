@@ -121,16 +121,24 @@ void AudioSendComponent::SetOutputFormat(const AudioFormat& inFormat) {
 }
 
 void AudioSendComponent::MakeOutputComponent() {
-    const AudioComponent::Ptr panner = AudioComponentFactory::GetInstance().CreatePannerComp(
-        GetAudioFormat().GetChannelCount(), mOutputFormat.GetChannelCount(), GetAudioFormat());
-    mOutputComponent = boost::dynamic_pointer_cast<AudioOutputComponent>(panner);
+    RemoveOutputComponent();
+    mOutputComponent =
+        boost::dynamic_pointer_cast<AudioOutputComponent>(AudioComponentFactory::GetInstance().CreatePannerComp(
+            GetAudioFormat().GetChannelCount(), mOutputFormat.GetChannelCount(), GetAudioFormat()));
+    const AudioOutputComponent::Ptr former = mFormerOutputs.Find(*mOutputComponent);
+    if (former && former->IsBusy())  // until the render side has let go of it
+        mOutputComponent->Copy(former);
+    else if (former)
+        mOutputComponent = former;
     mOutputComponent->SetMessageQueue(GetMessageQueue());
     mOutputComponent->SetAutomationModeOnAllParameters(mAutomationMode);
 }
 
 void AudioSendComponent::RemoveOutputComponent() {
+    if (!mOutputComponent) return;
     // What the render side still runs keeps its destination until the message that takes it away.
-    if (mOutputComponent && !IsBusy()) mOutputComponent->SetDestTrack(nullptr);
+    if (!IsBusy()) mOutputComponent->SetDestTrack(nullptr);
+    mFormerOutputs.Keep(mOutputComponent);
     mOutputComponent.reset();
     InstallStageWhileIdle();
 }
@@ -218,11 +226,6 @@ std::int64_t AudioSendComponent::GetBlockSizeForSlicing(std::int64_t inCount) co
     const std::int64_t size = AudioComponent::GetBlockSizeForSlicing(inCount);
     const Stage* stage = mStage.Get();
     return stage ? std::min(size, stage->component->GetBlockSizeForSlicing(inCount)) : size;
-}
-
-void AudioSendComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    AudioComponent::PositionJumped(inStart, inEnd);
-    if (const Stage* stage = mStage.Get()) stage->component->PositionJumped(inStart, inEnd);
 }
 
 void AudioSendComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/outputs/FormerOutputs.h"
 
 #include <atomic>
 #include <cstdint>
@@ -54,7 +55,6 @@ public:
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void SetBypass(bool inBypass) override;
     bool GetBypass() const override { return !(GetParam(kPower) > 0.5f); }
     void SetAutomationModeOnAllParameters(AutomationMode inMode) override;
@@ -77,6 +77,7 @@ private:
     AutomationMode mAutomationMode{};
     zodedezezuriz::AudioFormat mOutputFormat;
     AudioOutputComponent::Ptr mOutputComponent;
+    FormerOutputs mFormerOutputs;
     AudioComponent::Ptr mSideChainComponent;
     RenderSlot<Stage> mStage;  ///< null while unassigned
     float mLastLevel = 1.0f;   ///< render side: at the end of the last block

@@ -69,14 +69,19 @@ TEST(AudioSend, AJumpEndsTheWritingOfItsPanToo) {
     const SendPtr send = MakeSend(2, 1.0f);
     send->SetOutputFormat(MakeFormat(2));
     send->SetAutomationModeOnAllParameters(kAutomationMode_Write);
-    send->Start(0, 48000, 0, true, false, nullptr);
-    Process(*send);
-    send->PositionJumped(0, 3);
+    RenderGraph graph;
+    send->SetMessageQueue(graph.queue);
+    send->Start(0, 48000, 0, true, false, graph.context);
+    for (const std::int64_t position : {0, 4, 100}) {
+        graph.context->GetAutomationPass()->MoveTo({position, 4}, true);
+        Process(*send);
+    }
     for (const AudioComponent::Ptr& component :
          {AudioComponent::Ptr(send), AudioComponent::Ptr(send->GetOutputComponent())})
         EXPECT_EQ(component->GetAudioParameterList()->GetAutomationMode(0), kAutomationMode_Touch)
             << "written once, then only where the user touches it";
     send->Stop();
+    send->SetMessageQueue(nullptr);
 }
 
 TEST(AudioSend, ALongBlockOfAMixdownFollowsTheAutomatedPan) {

@@ -440,11 +440,6 @@ void AudioRenderTrack::UpdateAutomation(std::int64_t inPosition) {
             stage.component->SetOffset(inPosition, inPosition);
 }
 
-void AudioRenderTrack::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    for (const Stage& stage : mChain.Get()->stages)
-        if (stage.running) stage.component->PositionJumped(inStart, inEnd);
-}
-
 void AudioRenderTrack::ResetMeter(float inSpeed) {
     if (!mMeterRender || mMeterRender->GetPlacement().IsBusyElsewhere(mContext.get())) return;
     mMeterRender->Reset();

@@ -132,7 +132,6 @@ public:
     /// The context has a new run: tells the components of it.
     virtual void FollowRun();
     virtual void UpdateAutomation(std::int64_t inPosition);
-    void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
     void ResetMeter(float inSpeed);
     void SetNeedsInitialDelayFilled(bool inNeeds) { mNeedsInitialDelayFilled = inNeeds; }
     void SetRecord_Render(bool inRecording) { mRecording = inRecording; }

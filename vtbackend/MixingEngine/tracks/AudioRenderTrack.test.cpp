@@ -599,7 +599,7 @@ TEST_F(RenderTrackThreads, AChainThatChangedInEveryWaySoundsAsItShould) {
     std::thread device([&] {
         while (!ends) {
             Render({track, main}, kOnes);
-            if (++blocks % 20 == 0) track->PositionJumped(position - kBlock, position);
+            if (++blocks % 20 == 0) position = 0;
         }
     });
     std::thread worker([&] {  // what one thread posts, another may finish
