@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <utility>
 
 namespace vtb::afs {
@@ -236,8 +237,10 @@ bool AudioFileCache::FlushDirtyBlocks() {
 }
 
 void AudioFileCache::FlushDirtyBlocks(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
-    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive))
-        if (!block->WriteBlockToDisk()) ioUnwritten.blocks.insert(block->GetPlace());
+    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive)) {
+        if (block->WriteBlockToDisk() || block->GetSource()->IsGone()) continue;
+        ioUnwritten.Add({{}, {block->GetPlace()}, block->HasFailedWrite() ? Answer::kRefused : Answer::kUnderWay});
+    }
 }
 
 void AudioFileCache::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
@@ -317,35 +320,29 @@ bool AudioFileCache::WriteFailedBlocks() {
     return std::ranges::all_of(blocks, [](const CacheBlock::Use& b) { return b->WriteBlockToDisk(); });
 }
 
-/// What isn't dirty has been written into its own file, and is lost only when the power fails.
-void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Drive& ioDrive) {
-    AudioCopies copies;
-    std::vector<BlockIndex> storage;
-    for (const AudioPlace& place : inPlaces) {
-        const BlockPtr block = FindAndUse(place);
-        std::vector<unsigned char> bytes(block && block->IsDirty() ? block->GetSize() : 0);
-        if (!bytes.empty()) block->ReadData(bytes.data(), 0, block->GetSize());
-        if (block) block->EndUse();
-        if (bytes.empty()) {
-            copies[place] = place;
-            continue;
-        }
-        constexpr std::uint32_t kAnyDrive = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
-        const BlockIndex index = mSystem->GetAFreeBlockExImpl(kAnyDrive, true, AudioFileSystem::Shortage::kIsKnown);
-        if (index == kNoBlock) break;
-        storage.push_back(index);
-        const VirtualAudioBlock& record = mSystem->mBlockTable.At(index);
-        const auto source = mSystem->GetAudioFileSourceImpl(record.sourceIndex);
-        const auto write = [source, number = record.sourceBlock, bytes = std::move(bytes)] {
-            return source->WriteBlock(number, bytes.data()) > 0;
+/// A copy belongs to the drive that it waits for and to whoever writes it. The last of them gives its storage back, so
+/// that nobody else has it while a write is still to come.
+void AudioFileCache::CopyForNextRun(Drive& ioDrive) {
+    constexpr std::uint32_t kAnyDrive = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+    std::vector<std::shared_ptr<const void>> copies;
+    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing)) {
+        const BlockIndex storage = mSystem->GetAFreeBlockExImpl(kAnyDrive, true, AudioFileSystem::Shortage::kIsKnown);
+        if (storage == kNoBlock) break;
+        const AudioPlace place = block->GetPlace(), copy = mSystem->mBlockTable.At(storage).GetPlace();
+        const std::shared_ptr<const void> lease(nullptr, [system = mSystem, place, storage](const void*) {
+            system->mSerializer->ForgetCopy(place);
+            system->GiveBlocksBack({&storage, 1});
+        });
+        copies.push_back(lease);
+        std::vector<unsigned char> bytes(block->GetSize());
+        block->ReadData(bytes.data(), 0, block->GetSize());
+        const auto source = mSystem->GetAudioFileSourceImpl(copy.source);
+        const auto write = [system = mSystem, source, place, copy, lease, bytes = std::move(bytes)] {
+            if (source->WriteBlock(copy.block, bytes.data()) > 0) system->mSerializer->AddCopy(place, copy);
         };
-        if (source->GetDrive()->Ask(Drive::kWriting, false, write)) copies[place] = record.GetPlace();
+        source->GetDrive()->Post(Drive::kWriting, write);
     }
-    mSystem->mSerializer->AddCopies(copies);
-    ioDrive.Post(Drive::kClosing, [system = mSystem, copies, storage] {
-        system->mSerializer->ForgetCopies(copies);
-        system->GiveBlocksBack(storage);
-    });
+    ioDrive.Post(Drive::kClosing, [copies = std::move(copies)] {});
 }
 
 bool AudioFileCache::Is(bool (CacheBlock::*inState)() const, const AudioPlace& inPlace) const {

@@ -58,9 +58,9 @@ public:
     void ServeDrive(const Drive& inDrive);
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
 
-    /// Of a recording that has ended while the drive sleeps: what that lacks is copied to temporary storage, where the
-    /// next run finds it after a crash. The copies go with the next work on the drive's thread for such ends.
-    void CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Drive& ioDrive);
+    /// Of a recording that has ended while the drive sleeps: what is still only here is copied to temporary storage,
+    /// where the next run finds it after a crash. The copies go with the next work on the drive's thread for such ends.
+    void CopyForNextRun(Drive& ioDrive);
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();

@@ -274,7 +274,7 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
     lock.unlock();
     const std::scoped_lock both(mWriteLock, mReadLock);
     const auto read = [&] { return ReadData(outBytes, position, available) == available; };
-    if (isThere && TryAgain(read)) return blockSize;
+    if (TryAgain(read)) return blockSize;
     AudioFileSystem::PostFileIOError();
     return 0;
 }
@@ -329,6 +329,7 @@ bool AudioFileSource::OpenAgain() {
         if (mWriter) mWriter = new AudioTempFileWriter(File::Private(file.name));
         if (mReader) mReader->Quiet();
         if (mReader) mReader->ReOpenWaveFileForRead();
+        mReaderStale = false;
         return true;
     } catch (const std::exception&) {
         return false;
@@ -417,6 +418,11 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
         AudioFileSystem::PostFileIOError();
     }
     DropWriter();
+    if (const auto* const reader = dynamic_cast<const AudioWaveFileReader*>(mReader.get())) {
+        SourceFile file = GetFile();
+        file.mark = reader->GetMarkOfHeldFile();  // on a drive that was pulled out nothing else tells what to look for
+        SetFile(std::move(file));
+    }
     mReaderStale = mIsNewWave;
     mTotalSize = std::min<std::int64_t>(mTotalSize, inLength);
     if ((inReopenForRead || mIsNewWave) && mReader) ReOpenReader();

@@ -99,7 +99,6 @@ public:
 
     Drive::Ptr GetDrive() const;
     const Answers& GetReads() const { return mReads; }
-    bool HasAllOnDisk() const { return mWrites == mWritesOnDisk; }
     vidavad::UTF16String GetFileName() const;
     SourceFile GetFile() const;
     void SetFile(SourceFile inFile);

@@ -151,7 +151,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
     if (const BlockIndex block = take()) return block;
     const auto flush = [self = boost::intrusive_ptr(this)] { return self->mSerializer->FlushBlockList(); };
     while (HasGivenUpBlocks() || MakeRoomOfLeftFile()) {
-        mSerializer->GetDrive()->Ask(Drive::kReading, false, flush);
+        mSerializer->GetDrive()->Ask(Drive::kReading, Answer::kUnderWay, flush);
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }

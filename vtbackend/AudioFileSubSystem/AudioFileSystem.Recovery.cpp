@@ -105,58 +105,56 @@ bool ReadFourNumbers(const PropList& inSettings, const char* inKey, std::array<s
 
 // ---- Recording
 
-/// First the audio, then what tells of it: called before the block table is written. Nobody waits for a silent drive:
-/// what that still lacks counts as refused.
+/// First the audio, then what tells of it: called before the block table is written. A drive that takes long goes on
+/// without us, so that what others have is recorded meanwhile.
 UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
-    std::map<Drive::Ptr, OpenSources> drives;
-    for (auto& source : mSources.GetOpen()) drives[source.second->GetDrive()].push_back(source);
+    std::set<Drive::Ptr> drives;
+    for (const auto& [index, source] : mSources.GetOpen()) drives.insert(source->GetDrive());
     UnwrittenAudio unwritten;
-    const Patience patience;
-    for (const auto& [drive, sources] : drives) {
-        const auto refused = std::make_shared<UnwrittenAudio>();  // a drive that sleeps keeps it
-        const auto ask = [&, drive = drive](Drive::Lane inLane, const auto& inWork) {
-            const auto work = [refused, inWork] { return inWork(*refused), true; };
-            return !drive->IsSilent(inLane) && drive->Ask(inLane, false, work);
-        };
-        const auto write = [drive = drive](UnwrittenAudio& ioRefused) {
-            for (const auto& cache : CacheManager::GetInstance().GetCaches())
-                cache->FlushDirtyBlocks(*drive, ioRefused);
-        };
-        const auto bring = [self = boost::intrusive_ptr(this), sources = sources](UnwrittenAudio& ioRefused) {
-            self->BringToDrive(sources, ioRefused);
-        };
-        if (ask(Drive::kWriting, write) && ask(Drive::kSyncing, bring)) {
-            unwritten.blocks.merge(refused->blocks);
-            unwritten.sources.merge(refused->sources);
-            continue;
-        }
-        for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->CollectDirty(*drive, unwritten);
-        for (const auto& [index, source] : sources)
-            if (!source->HasAllOnDisk()) unwritten.sources.insert(index);
-    }
+    const Patience aMoment(Patience::Until::kShortly);
+    for (const Drive::Ptr& drive : drives) unwritten.Add(BringToDrive(drive));
     // At the end the system sees to what the drives have got. All else has moved away.
     return mPhase == Phase::kEnding && mIsLeftToNextRun ? UnwrittenAudio() : unwritten;
 }
 
-/// On a thread of the drive. No disk refuses what belongs into a file that is gone: whoever stores its documents hears
-/// of it, and nobody else.
-void AudioFileSystem::BringToDrive(const OpenSources& inSources, UnwrittenAudio& ioRefused) const {
-    for (const auto& [index, source] : inSources)
-        if (!source->BringToDisk()) ioRefused.sources.insert(index);
-    const auto isGone = [this](SourceIndex i) { return mSources[i]->IsGone(); };
-    std::erase_if(ioRefused.sources, isGone);
-    std::erase_if(ioRefused.blocks, [&](const AudioPlace& inPlace) { return isGone(inPlace.source); });
+/// All that belongs there: from memory into its files, and from there to the disk for good. No disk refuses what
+/// belongs into a file that is gone: whoever stores its documents hears of it, and nobody else.
+UnwrittenAudio AudioFileSystem::BringToDrive(const Drive::Ptr& inDrive) {
+    const UnwrittenAudio underWay{{}, {}, Answer::kUnderWay};
+    const auto ask = [&](Drive::Lane inLane, const auto& inWork) {
+        return inDrive->HasLostPatience(inLane) ? underWay : inDrive->Ask(inLane, underWay, inWork);
+    };
+    const auto write = [drive = inDrive] {
+        UnwrittenAudio refused;
+        for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->FlushDirtyBlocks(*drive, refused);
+        return refused;
+    };
+    const auto sync = [drive = inDrive, self = boost::intrusive_ptr(this)] {
+        UnwrittenAudio refused;
+        for (const auto& [index, source] : self->mSources.GetOpen())
+            if (source->GetDrive() == drive && !source->BringToDisk() && !source->IsGone())
+                refused.Add({{index}, {}, Answer::kRefused});
+        return refused;
+    };
+    UnwrittenAudio unwritten = ask(Drive::kWriting, write);
+    if (unwritten.answer == Answer::kUnderWay)
+        for (const auto& cache : CacheManager::GetInstance().GetCaches()) cache->CollectDirty(*inDrive, unwritten);
+    unwritten.Add(ask(Drive::kSyncing, sync));
+    return unwritten;
 }
 
 bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
-    return Forward(false, [](AudioFileSystem& s) { return s.mSerializer->FlushBlockList(); });
+    return Forward(false, [](AudioFileSystem& s) { return s.mSerializer->FlushBlockList() == Answer::kThere; });
 }
 
 bool AudioFileSystem::BringStoredFilesToDisk() {
     return Forward(false, [](AudioFileSystem& s) {
         const std::uint64_t stored = s.mStoredChanges;
-        return s.mSerializer->AreOnDiskWithAudio(stored) ||
-               (s.mSerializer->FlushBlockList() && s.mSerializer->AreOnDiskWithAudio(stored));
+        if (s.mSerializer->AreOnDiskWithAudio(stored)) return true;
+        const Answer answer = s.mSerializer->FlushBlockList();
+        const bool isThere = s.mSerializer->AreOnDiskWithAudio(stored);
+        if (!isThere && answer != Answer::kUnderWay) PostFileIOError();
+        return isThere;
     });
 }
 
@@ -180,17 +178,17 @@ void AudioFileSystem::BringToDisk(const FilePtr& inFile, std::function<void(bool
         return;
     }
     const auto source = system->GetAudioFileSourceImpl(inFile->mUserFile);
-    system->BringFileToDisk(source ? source->GetFileName() : UTF16String(), std::move(inDone));
+    system->BringFileToDisk(source ? source->GetFileName() : UTF16String(), inFile->GetDrives(), std::move(inDone));
 }
 
 namespace {
 
 /// Tells whoever waits for it when the work ends, whichever way.
-struct Answer {
+struct Listener {
     std::function<void(bool)> tell;
     bool isThere = false;
 
-    ~Answer() {
+    ~Listener() {
         try {
             if (tell) tell(isThere);
         } catch (...) {  // whatever a listener throws
@@ -201,11 +199,13 @@ struct Answer {
 
 }  // namespace
 
-/// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all the
-/// others.
-void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
+/// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all else that
+/// goes to these drives.
+void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::set<Drive::Ptr> inDrives,
+                                      std::function<void(bool)> inDone) {
     // Nothing of it may stay with the caller, or he would be the one to tell.
-    vidavad::threads::Function work = [this, inPath, answer = std::shared_ptr<Answer>(new Answer{std::move(inDone)})] {
+    vidavad::threads::Function work = [this, inPath, drives = std::move(inDrives),
+                                       listener = std::shared_ptr<Listener>(new Listener{std::move(inDone)})] {
         const Patience untilTheEnd(Patience::Until::kTheEnd);
         const auto bring = [inPath] {
             try {
@@ -216,8 +216,9 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
                 return false;
             }
         };
-        const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
-        answer->isThere = mSerializer->FlushBlockList() && isThere;
+        bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
+        for (const Drive::Ptr& drive : drives) isThere &= BringToDrive(drive).answer == Answer::kThere;
+        listener->isThere = mSerializer->FlushBlockList() != Answer::kRefused && isThere;
     };
     mSyncThreads->CallAsynchronously(std::move(work));
 }

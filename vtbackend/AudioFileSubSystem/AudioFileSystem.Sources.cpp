@@ -66,7 +66,7 @@ SourceIndex AudioFileSystem::TakePlaceForSource() {
     if (index != kNoSource) return index;
     // On a disk that is full for long a file must open all the same. The recovery files change together, so a crash can
     // only mix up the two within the moment in which they do.
-    const bool isOnDisk = mSerializer->FlushBlockList();
+    const bool isOnDisk = mSerializer->FlushBlockList() != Answer::kRefused;
     return TakeFreePlace(isOnDisk ? Offer::kUnnamed : Offer::kAll);
 }
 

@@ -22,6 +22,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <shared_mutex>
 #include <span>
 #include <utility>
@@ -201,11 +202,13 @@ public:
     static void GetReferencedRecoveryFiles(const vidavad::UTF16String& inFolder,
                                            std::vector<vidavad::UTF16String>& outPaths);
     static FilePtr RecoverAudioFile(const boost::intrusive_ptr<FileReader>& inReader);
-    /// Returns when whatever was made, written and stored so far survives a crash and a power failure. False when a
-    /// disk refused some of it, which is tried again.
+    /// Whether whatever was made, written and stored so far survives a crash and a power failure. Waits a moment for
+    /// it. What a disk hasn't got by then goes on, and what one refused is tried again.
     static bool FlushSystemForRecover(AudioTempFileWriter*, bool);
-    /// The same for those files whose form was taken with VirtualAudioFile::SerializeOut: a host that stores it relies
-    /// on it. Returns at once when they are on the disk. Recordings that go on count as they were when they began.
+    /// For those files whose form was taken with VirtualAudioFile::SerializeOut: a host that stores it relies on them.
+    /// True when a crash can't take their audio any more; nor can a power failure, but for what a slow disk is still
+    /// busy with. When a disk refused some of it, GetFileIOErrorSignal tells so each time. Recordings that go on count
+    /// as they were when they began.
     static bool BringStoredFilesToDisk();
     /// Terminate then deletes nothing, as if the process had been killed: another version may want the audio.
     static void LeaveAudioToNextRun();
@@ -353,9 +356,9 @@ private:
 
     // AudioFileSystem.Recovery.cpp
     UnwrittenAudio BringAudioToDisk();
-    using OpenSources = std::vector<std::pair<SourceIndex, SourceList::Ptr>>;
-    void BringToDrive(const OpenSources& inSources, UnwrittenAudio& ioRefused) const;
-    void BringFileToDisk(const vidavad::UTF16String& inPath, std::function<void(bool)> inDone);
+    UnwrittenAudio BringToDrive(const boost::intrusive_ptr<Drive>& inDrive);
+    void BringFileToDisk(const vidavad::UTF16String& inPath, std::set<boost::intrusive_ptr<Drive>> inDrives,
+                         std::function<void(bool)> inDone);
     /// A form of a file leaves that counts on so many changes.
     void NoteStoredChanges(std::uint64_t inChangeCount);
     std::uint64_t GetChangeCount() const;

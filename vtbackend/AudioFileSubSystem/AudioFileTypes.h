@@ -1,6 +1,7 @@
 /// The block record and the flag words that the parts of the audio file system share.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <compare>
@@ -59,10 +60,21 @@ struct FreeListHeads {
     BlockIndex empty = kNoBlock;  // records without storage
 };
 
-/// Audio that its disk has not taken yet, though it was asked to.
+/// What became of something that disks were asked for; the worst comes last. What is under way goes on by itself.
+enum class Answer { kThere, kUnderWay, kRefused };
+
+/// Audio that the next run wouldn't find: a disk refused it, or it is still only in memory. What a file has isn't among
+/// it, though the disk may not have it for good yet, which its answer tells.
 struct UnwrittenAudio {
     std::set<SourceIndex> sources;  // whole files
     std::set<AudioPlace> blocks;
+    Answer answer = Answer::kThere;
+
+    void Add(UnwrittenAudio inOther) {
+        sources.merge(inOther.sources);
+        blocks.merge(inOther.blocks);
+        answer = std::max(answer, inOther.answer);
+    }
 
     bool IsEmpty() const { return sources.empty() && blocks.empty(); }
     bool Contains(const AudioPlace& inPlace) const {

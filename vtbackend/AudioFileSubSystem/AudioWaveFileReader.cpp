@@ -34,6 +34,10 @@ void AudioWaveFileReader::LetGoOfFile() {
     mHeld.reset();
 }
 
+afs::FileMark AudioWaveFileReader::GetMarkOfHeldFile() const {
+    return mHeld ? afs::FileMark::Of(mHeld->GetFile().FullPath()) : afs::FileMark();
+}
+
 void AudioWaveFileReader::Quiet() {
     mWave.reset();
     LetGoOfFile();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioFileSubSystem/FileMark.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
@@ -28,6 +29,7 @@ public:
     /// The file that is there now is the one to read, whatever becomes of its name, until it is let go. It must exist.
     void HoldFile();
     void LetGoOfFile();
+    afs::FileMark GetMarkOfHeldFile() const;  // also when its drive is gone; empty without one
 
     bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override;
     void Quiet() override;

@@ -25,7 +25,7 @@ constexpr std::uint32_t kReadingThreads = 8;
 constexpr std::uint64_t kFirstDevice = 16;  // before them the temporary folders
 
 thread_local Patience* tPatience = nullptr;
-thread_local const void* tLane = nullptr;  // whose thread this is
+thread_local Answers* tLane = nullptr;  // whose thread this is
 std::atomic<bool> sEngineEnds{false};
 std::atomic<std::chrono::milliseconds> sLongestSilence{std::chrono::milliseconds(500)};
 
@@ -142,8 +142,12 @@ Answers::Call::Call(Answers& ioAnswers) : mAnswers(ioAnswers) {
 }
 
 Answers::Call::~Call() {
-    mAnswers.mLast = Clock::Now();
+    mAnswers.NoteOne();
     --mAnswers.mCalls;
+}
+
+void Answers::NoteOne() {
+    mLast = Clock::Now();
 }
 
 bool Answers::AreMissingFor(std::chrono::nanoseconds inLimit) const {
@@ -198,17 +202,16 @@ void Drive::LetGoOfIdle() {
 /// What the work owns goes on that thread, too: it may be the last to have a file.
 void Drive::Post(Lane inLane, Work inWork) {
     struct Place {
-        explicit Place(const Threads& inThreads) { tLane = &inThreads; }
+        explicit Place(Answers& ioAnswers) { tLane = &ioAnswers; }
         ~Place() { tLane = nullptr; }
     };
     mLanes[inLane].executor->CallAsynchronously([self = Ptr(this), inLane, work = std::move(inWork)]() mutable {
-        const Place place(self->mLanes[inLane]);
+        const Place place(self->mLanes[inLane].answers);
         std::optional<Patience> untilTheEnd;
         if (inLane == kClosing) untilTheEnd.emplace(Patience::Until::kTheEnd);
         Work own;
         own.swap(work);
-        std::optional<Call> call;  // over before the work ends, which may tell whoever waits for it
-        if (inLane != kClosing) call.emplace(*self, inLane);
+        const Call call(*self, inLane);  // over before the work ends, which may tell whoever waits for it
         own();
     });
 }
@@ -230,6 +233,7 @@ bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::cond
             tPatience->mSleeper = this;
             return false;
         }
+        if (tLane && !IsSilent(inLane)) tLane->NoteOne();  // the end of a file hangs in whichever drive it waits for
         Clock::WaitUntil(ioTold, ioLock, Clock::After(kStepInMilliseconds));
     }
     return true;
@@ -242,11 +246,12 @@ bool Drive::HasLostPatience(const Answers& inAnswers) {
 }
 
 bool Drive::IsAsked() const {
-    return std::ranges::any_of(mLanes, [](const Threads& inLane) { return inLane.answers.AreAwaited(); });
+    const auto isAsked = [](const Threads& inLane) { return inLane.answers.AreAwaited(); };
+    return std::any_of(mLanes.begin(), mLanes.begin() + kClosing, isAsked);
 }
 
 bool Drive::IsOnThread(Lane inLane) const {
-    return tLane == &mLanes[inLane];
+    return tLane == &mLanes[inLane].answers;
 }
 
 bool Drive::IsSilent(Lane inLane) const {
@@ -254,8 +259,8 @@ bool Drive::IsSilent(Lane inLane) const {
 }
 
 bool Drive::IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const {
-    if (inLane == kClosing) return IsSilentFor(kReading, inLimit) || IsSilentFor(kWriting, inLimit);
-    return mLanes[inLane].answers.AreMissingFor(inLimit);
+    if (mLanes[inLane].answers.AreMissingFor(inLimit)) return true;
+    return inLane == kClosing && (IsSilentFor(kReading, inLimit) || IsSilentFor(kWriting, inLimit));
 }
 
 Drive::Call::Call(Drive& ioDrive, Lane inLane) : mDrive(ioDrive) {

@@ -83,6 +83,7 @@ public:
     };
     bool AreAwaited() const { return mCalls > 0; }
     bool AreMissingFor(std::chrono::nanoseconds inLimit) const;  // it was asked something, and has answered nothing
+    void NoteOne();
 
 private:
     std::atomic<int> mCalls{0};
@@ -119,6 +120,7 @@ public:
                  const boost::function<bool()>& inIsThere, const Answers* inOfFile = nullptr);
     /// The calling thread waits for these no more.
     bool HasLostPatience(const Answers& inAnswers);
+    bool HasLostPatience(Lane inLane) { return HasLostPatience(mLanes[inLane].answers); }
     /// It was asked something, and has answered nothing for a while.
     bool IsSilent(Lane inLane) const;
 

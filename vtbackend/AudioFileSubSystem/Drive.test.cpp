@@ -2,6 +2,7 @@
 
 #include "support/AudioStore.h"
 #include "support/Patience.h"
+#include "support/SlowDisk.h"
 #include "support/StuckDisk.h"
 #include "support/TestDrive.h"
 #include "support/WaveFile.h"
@@ -9,11 +10,13 @@
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -82,7 +85,15 @@ protected:
         operation.join();
     }
 
-    const test::Patience mPatience{std::chrono::milliseconds(200)};
+    /// All that the drive's thread was asked for by now.
+    static void Finish(const Drive::Ptr& inDrive, Drive::Lane inLane) {
+        vidavad::threads::Gate isDone(false);
+        inDrive->Post(inLane, [&] { isDone.Open(); });
+        isDone.PassThrough(-1);
+    }
+
+    static constexpr std::chrono::milliseconds kPatience{200};
+    const test::Patience mPatience{kPatience};
     test::AudioStore mStore;
     test::TestDrive mDrive;
 };
@@ -338,6 +349,95 @@ TEST_F(DriveThreads, ThatSleepWhileTheyGetRoomBackKeepNoTakeFromBeingBroughtToIt
     vidavad::threads::Gate isDone(false);
     AudioFileSystem::BringToDisk(take, [&](bool) { isDone.Open(); });
     isDone.PassThrough(-1);
+}
+
+TEST_F(DriveThreads, ThatNeedLongToHaveAudioForGoodHaveRefusedNothing) {
+    int errors = 0;
+    AudioFileSystem::GetFileIOErrorSignal().connect([&](AudioFileSystem*) { ++errors; });
+    const FilePtr take = Create();
+    ASSERT_TRUE(Write(take));
+    std::promise<bool> isThere;
+    auto answer = isThere.get_future();
+    {
+        const test::SlowDisk disk(mStore.Folder().Path() / "temp");
+        vidavad::proplist::PropList stored;
+        take->SerializeOut(stored);
+        EXPECT_TRUE(AudioFileSystem::BringStoredFilesToDisk()) << "no crash can take it any more";
+        AudioFileSystem::BringToDisk(take, [&](bool inIsThere) { isThere.set_value(inIsThere); });
+        EXPECT_EQ(answer.wait_for(2 * kPatience), std::future_status::timeout) << "a power failure can";
+    }
+    EXPECT_TRUE(answer.get());
+    mStore.Pump();
+    EXPECT_EQ(errors, 0);
+}
+
+/// What is mounted again is another device to the system: who has a file open there keeps one that is dead.
+TEST_F(DriveThreads, ThatArePulledOutDuringATakeHaveItsBeginningWhenTheyAreBack) {
+    const std::filesystem::path path = mDrive / "take.wav", copy = mDrive / "copy";
+    const FilePtr take = Record(path.u16string());
+    take->SetIsHighPriorityWrite(true);
+    ASSERT_TRUE(Write(take) && take->FlushWrittenDataToDisk());
+    mDrive.PullOut();
+    for (std::int64_t done = kFrames; done < 2 * kFrames;)  // a recording tries again what was refused
+        if (Write(take, done, 10'000)) done += 10'000;
+    take->EndWrite(true);
+    take->GetAudioFileCache()->ReleaseAllBlocks(false);
+    mDrive.PlugIn();
+    const auto date = std::filesystem::last_write_time(path);
+    std::filesystem::copy_file(path, copy);
+    std::filesystem::last_write_time(copy, date);
+    std::filesystem::resize_file(path, 0);
+    std::filesystem::rename(copy, path);
+    EXPECT_EQ(CountRight(take, 2 * kFrames), 2 * kFrames);
+}
+
+/// The end of the take belongs there, since its own drive is full.
+TEST_F(FirstFolderThreads, OnASleepingDriveHoldsUpNobodyWhoStopsATakeOnAnother) {
+    test::TestDrive stick;
+    const FilePtr take = Record(stick / "take.wav");
+    take->SetIsHighPriorityWrite(true);
+    ASSERT_TRUE(Write(take, 0, 100'000) && take->FlushWrittenDataToDisk());
+    stick.SetFull(true);
+    ASSERT_TRUE(Write(take, 100'000, 20'000));
+    mDrive.Sleep();
+    EXPECT_TRUE(take->EndRecording());
+    mDrive.Wake();
+    Finish(Drive::Of(stick / "take.wav"), Drive::kClosing);
+    EXPECT_EQ(CountRight(take, 120'000), 120'000);
+}
+
+/// A take leaves audio to a drive whose thread has other work: copies for the next run, or what its own file refused.
+/// Nobody needs that any more when it is written.
+TEST_F(DriveThreads, ThatWriteLateNeverHitTheAudioOfOthers) {
+    for (const bool isOver : {true, false}) {
+        SCOPED_TRACE(isOver);
+        const std::u16string path = mDrive / (isOver ? "over.wav" : "take.wav");
+        const FilePtr take = Record(path);
+        take->SetIsHighPriorityWrite(true);
+        if (isOver) mDrive.Sleep();
+        mDrive.SetFull(true);
+        ASSERT_TRUE(Write(take, 0, 100'000));
+        if (!isOver) AudioFileSystem::FlushSystemForRecover(nullptr, false);
+        vidavad::threads::Gate isFree(false);
+        Drive::OfTempFolder(1)->Post(Drive::kWriting, [&] { isFree.PassThrough(-1); });
+        {
+            const Patience patience;
+            EXPECT_EQ(isOver ? take->EndRecording() : Write(take, 100'000, 10), isOver);
+        }
+        mDrive.SetFull(false);
+        mDrive.Wake();
+        Finish(Drive::Of(path), Drive::kClosing);
+        AudioFileSystem::FlushSystemForRecover(nullptr, false);  // from here on others may have the storage
+
+        const FilePtr render = Create();
+        std::vector<float> samples(kFrames, 0.5f), read(kFrames);
+        EXPECT_TRUE(render->WriteChannels(0, kFrames, {samples.data()}, 0, 0));
+        isFree.Open();
+        Finish(Drive::OfTempFolder(1), Drive::kWriting);
+        render->GetAudioFileCache()->ReleaseAllBlocks(false);
+        render->ReadChannels(0, kFrames, {read.data()}, 0, 0);
+        EXPECT_EQ(std::ranges::count(read, 0.5f), kFrames);
+    }
 }
 
 /// On one processor, where the caller stands still as soon as another thread can run.

@@ -266,40 +266,40 @@ bool FileSystemSerializer::IsMuchUnderWay() {
     return mChanges.blocks.size() > before + kMuch && mFlushDelays++ < kMostDelays;
 }
 
-bool FileSystemSerializer::FlushBlockList() {
+Answer FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
     const std::lock_guard write(mWriteMutex);
     {
         const std::lock_guard lock(mChangeMutex);
-        if (!std::exchange(mIsFlushPending, false)) return true;
+        if (!std::exchange(mIsFlushPending, false)) return Answer::kThere;
         mOwed.TakeOver(mChanges);
         mChangedBlocksBefore = mFlushDelays = 0;
     }
+    Answer answer = Answer::kRefused;
     try {
-        if (WriteOwedChanges()) return true;
+        answer = WriteOwedChanges();
     } catch (const std::exception&) {
         vidavad::debug::TraceFailure("The recovery files could not be written");
     }
+    if (answer == Answer::kThere) return answer;
     const std::lock_guard lock(mChangeMutex);
     ScheduleFlush();  // nothing else may come that would have it written
-    return false;
+    return answer;
 }
 
 /// The changes were taken first: what follows then covers all audio and every source that they tell of.
-bool FileSystemSerializer::WriteOwedChanges() {
+Answer FileSystemSerializer::WriteOwedChanges() {
     UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
-    const bool areListsWritten = WriteOwedLists();
-    if (!areListsWritten) {
+    if (!WriteOwedLists()) {
         const auto lists = LockLists();
-        unwritten.sources.insert(mFileList.newSources.begin(), mFileList.newSources.end());
+        unwritten.Add({mFileList.newSources, {}, Answer::kRefused});
     }
     WriteChanges(unwritten);
     mOwed.KeepOnly(unwritten);
-    const bool isAllThere = areListsWritten && unwritten.IsEmpty();
     const std::lock_guard lock(mChangeMutex);
     mWrittenChanges = mOwed.count;
-    if (isAllThere) mChangesWithAudio = mOwed.count;
-    return isAllThere;
+    if (unwritten.IsEmpty() && unwritten.answer != Answer::kRefused) mChangesWithAudio = mOwed.count;
+    return unwritten.answer;
 }
 
 void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
@@ -317,15 +317,15 @@ void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
     mBlockTable->Commit();
 }
 
-void FileSystemSerializer::AddCopies(const AudioCopies& inCopies) {
+void FileSystemSerializer::AddCopy(const AudioPlace& inPlace, const AudioPlace& inCopy) {
     const std::lock_guard lock(mChangeMutex);
-    for (const auto& [place, copy] : inCopies) mCopies.insert_or_assign(place, copy);
+    mCopies.insert_or_assign(inPlace, inCopy);
     if (mIsRecording) ScheduleFlush();
 }
 
-void FileSystemSerializer::ForgetCopies(const AudioCopies& inCopies) {
+void FileSystemSerializer::ForgetCopy(const AudioPlace& inPlace) {
     const std::lock_guard lock(mChangeMutex);
-    for (const auto& [place, copy] : inCopies) mCopies.erase(place);
+    mCopies.erase(inPlace);
 }
 
 bool FileSystemSerializer::FindCopy(Record& ioRecord) const {

@@ -27,8 +27,6 @@ class AsyncExecutor;
 
 namespace vtb::afs {
 
-using AudioCopies = std::map<AudioPlace, AudioPlace>;
-
 class BlockTable;
 class LoggedFile;
 class RecoveryFileReader;
@@ -39,9 +37,10 @@ class RecoveryFileWriter;
 ///
 /// Changes are collected and written about a second later, on a thread of their own. What could not be written stays
 /// owed. Whatever a power failure interrupts, the files are as they were after one of these flushes: first the audio
-/// goes to the disk, then the list of the files that it lies in, then the table that tells of it. While the disk is
-/// full the table still changes, in its place, but tells nothing of files that the list doesn't name yet. Any thread
-/// may call it.
+/// goes to the disk, then the list of the files that it lies in, then the table that tells of it. Only where a disk
+/// takes long for the audio the table comes first, since a kill leaves what the files have. While the disk is full the
+/// table still changes, in its place, but tells nothing of files that the list doesn't name yet. Any thread may call
+/// it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -70,15 +69,17 @@ public:
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
     /// What a disk hasn't taken yet is found by the next run where its copy lies.
-    void AddCopies(const AudioCopies& inCopies);
-    void ForgetCopies(const AudioCopies& inCopies);
+    void AddCopy(const AudioPlace& inPlace, const AudioPlace& inCopy);
+    void ForgetCopy(const AudioPlace& inPlace);
 
     Drive::Ptr GetDrive() const { return Drive::Of(mFolder); }
-    bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
+    /// What was collected, now. What isn't there for good then is looked at again.
+    Answer FlushBlockList();
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;
     bool AreOnDisk(std::uint64_t inChangeCount) const;
-    bool AreOnDiskWithAudio(std::uint64_t inChangeCount) const;  // also all that they tell of; never without the files
+    /// Also all that they tell of is in its files. Never without the recovery files.
+    bool AreOnDiskWithAudio(std::uint64_t inChangeCount) const;
 
     /// Held while the data of a list is changed.
     std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mListMutex); }
@@ -133,7 +134,7 @@ private:
     void ScheduleFlush();
     void FlushWhenDue();
     bool IsMuchUnderWay();
-    bool WriteOwedChanges();
+    Answer WriteOwedChanges();
     void WriteChanges(const UnwrittenAudio& inUnwritten);
     bool FindCopy(Record& ioRecord) const;
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
@@ -152,7 +153,7 @@ private:
     Changes mChanges;
     std::uint64_t mWrittenChanges = 0, mChangesWithAudio = 0;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null once writing has stopped
-    AudioCopies mCopies;
+    std::map<AudioPlace, AudioPlace> mCopies;
     bool mIsRecording = false;  // there is a block table file
     bool mIsMissing = false;    // there is none, though a folder was given for it
     bool mIsFlushPending = false;

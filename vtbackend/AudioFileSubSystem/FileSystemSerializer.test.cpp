@@ -113,13 +113,13 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     ASSERT_TRUE(table.Grow());
     const std::uint32_t count = table.GetCount();
     serializer.UpdateBlocks(0, count, table);
-    EXPECT_TRUE(serializer.FlushBlockList());
+    EXPECT_EQ(serializer.FlushBlockList(), Answer::kThere);
     {
         const test::FullDisk disk(0);
         EXPECT_FALSE(serializer.WriteFileListRecovery());
         EXPECT_FALSE(serializer.WriteSettingsRecovery());
         serializer.UpdateBlock(count, VirtualAudioBlock());
-        EXPECT_FALSE(serializer.FlushBlockList());
+        EXPECT_EQ(serializer.FlushBlockList(), Answer::kRefused);
     }
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
     test::FlushRecoveryFiles(clock);
@@ -138,7 +138,7 @@ TEST(FileSystemSerializer, WhileTheDiskIsFullTheTableTellsNothingOfANewFileNorOf
     BlockTable table;
     ASSERT_TRUE(table.Grow());
     serializer.UpdateBlocks(0, table.GetCount(), table);
-    ASSERT_TRUE(serializer.FlushBlockList());
+    ASSERT_EQ(serializer.FlushBlockList(), Answer::kThere);
 
     test::TestDrive disk(folder.Path());
     disk.SetFull(true);
@@ -148,7 +148,7 @@ TEST(FileSystemSerializer, WhileTheDiskIsFullTheTableTellsNothingOfANewFileNorOf
     block.flags = kBlock_InUse;
     block.byteCount = 10;
     block.sourceIndex = 7;
-    serializer.AddCopies({{{7, 1}, {7, 1}}});
+    serializer.AddCopy({7, 1}, {7, 1});
     for (const BlockIndex index : {1, 2}) {
         block.sourceBlock = index;
         serializer.UpdateBlock(index, block);
@@ -157,10 +157,10 @@ TEST(FileSystemSerializer, WhileTheDiskIsFullTheTableTellsNothingOfANewFileNorOf
         const auto words = ReadWords(BlockTablePath(path));
         return std::vector{words.at(9), words.at(14)};
     };
-    EXPECT_FALSE(serializer.FlushBlockList());
+    EXPECT_EQ(serializer.FlushBlockList(), Answer::kRefused);
     EXPECT_THAT(getByteCounts(), testing::ElementsAre(0, 0));
     disk.SetFull(false);
-    EXPECT_TRUE(serializer.FlushBlockList());
+    EXPECT_EQ(serializer.FlushBlockList(), Answer::kThere);
     EXPECT_THAT(getByteCounts(), testing::ElementsAre(10, 10));
 }
 
@@ -180,7 +180,7 @@ TEST(FileSystemSerializer, AListThatFoundNoMemoryIsStillWrittenBeforeTheTable) {
             serializer.FlushBlockList();
             wasRefused = here.HasRefused();
         }
-        ASSERT_TRUE(serializer.FlushBlockList());
+        ASSERT_EQ(serializer.FlushBlockList(), Answer::kThere);
         std::int32_t written = -1;
         const RecoveryFileReader reader{File(MakePath(path, u"FileRecovery.xml"))};
         const PropList* const list = reader.GetRecoveryPropList();

@@ -119,7 +119,7 @@ void VirtualAudioFile::EndUserFile(bool inCommit) {
         return true;
     };
     if (!source->GetDrive()->Ask(Drive::kWriting, false, end)) return;
-    mSystem->BringFileToDisk(source->GetFileName(), {});
+    mSystem->BringFileToDisk(source->GetFileName(), {}, {});
     if (inCommit) CommitBlocks();
     CommitBlocksWithoutWriter();
 }

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <set>
 #include <shared_mutex>
 #include <string>
 
@@ -59,6 +60,20 @@ Drive::Ptr VirtualAudioFile::GetDrive() const {
     const auto source =
         mSystem->GetAudioFileSourceImpl(userFile != kNoSource ? userFile : FindPlace(0).value_or(AudioPlace()).source);
     return source ? source->GetDrive() : Drive::OfTempFolder(1);
+}
+
+std::set<Drive::Ptr> VirtualAudioFile::GetDrives() const {
+    std::set<SourceIndex> sources;
+    {
+        const std::shared_lock list(mListLock);
+        for (const BlockIndex index : mBlocks)
+            if (const VirtualAudioBlock& block = *GetRecord(index); !block.Is(kBlock_Null))
+                sources.insert(block.sourceIndex);
+    }
+    std::set<Drive::Ptr> drives;
+    for (const SourceIndex index : sources)
+        if (const auto source = mSystem->GetAudioFileSourceImpl(index)) drives.insert(source->GetDrive());
+    return drives;
 }
 
 VirtualAudioFile::~VirtualAudioFile() {
@@ -503,11 +518,13 @@ bool VirtualAudioFile::MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, con
     const bool isWritten = WriteBlockThrough(inStorage, inBytes, 0, inCount, true) == inCount;
     if (isWritten) TakeOverStorage(inBlock, inStorage);
     const VirtualAudioBlock& rest = *GetRecord(inStorage);  // what the block had before, or what it could not get
-    if (!rest.Is(kBlock_Null)) {
-        mCache->MarkClean(rest.GetPlace());  // the place may soon be another file's
-        ForgetUserFileWithLastBlock(rest.sourceIndex);
-    }
-    mSystem->GiveBlocksBack({&inStorage, 1});
+    const auto giveBack = [system = mSystem, inStorage] { return system->GiveBlocksBack({&inStorage, 1}), true; };
+    if (rest.Is(kBlock_Null)) return giveBack() && isWritten;
+    mCache->MarkClean(rest.GetPlace());
+    ForgetUserFileWithLastBlock(rest.sourceIndex);
+    if (mSystem->FindSourceInPlace(inStorage)) return giveBack() && isWritten;
+    // The place may soon be another file's: first comes all that its drive is still asked to write there.
+    mSystem->GetAudioFileSourceImpl(rest.sourceIndex)->GetDrive()->Ask(Drive::kWriting, true, giveBack);
     return isWritten;
 }
 
@@ -555,16 +572,8 @@ bool VirtualAudioFile::EndRecording() {
         AudioFileSystem::BringToDisk(file);
         return isWritten;
     });
-    if (!patience.GetSleeper()) return isWritten;
-    std::vector<AudioPlace> places;
-    {
-        const std::shared_lock list(mListLock);
-        for (const BlockIndex index : mBlocks)
-            if (const VirtualAudioBlock& block = *GetRecord(index); !block.Is(kBlock_Null))
-                places.push_back(block.GetPlace());
-    }
-    mCache->CopyForNextRun(places, *drive);
-    return true;
+    if (patience.GetSleeper()) mCache->CopyForNextRun(*drive);
+    return isWritten;
 }
 
 bool VirtualAudioFile::FlushWrittenDataToDisk() {

@@ -11,6 +11,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -230,6 +231,7 @@ private:
                      std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);
 
     boost::intrusive_ptr<Drive> GetDrive() const;
+    std::set<boost::intrusive_ptr<Drive>> GetDrives() const;  // of all its audio
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;  // that made it; null when none ran
     const std::uint32_t mBlockSize;

@@ -192,8 +192,7 @@ void AudioSourceSequence::SerializeOut(PropList& outList) const {
         list.SetValue("SampleRate", static_cast<std::int32_t>(channel->GetSampleRate()));
         WritePieces(pieces, sources, list);
     }
-    // Whoever stores this relies on it from then on.
-    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) afs::AudioFileSystem::PostFileIOError();
+    afs::AudioFileSystem::BringStoredFilesToDisk();  // whoever stores this relies on it from then on
 }
 
 AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropList& inList,
