@@ -119,7 +119,8 @@ public:
     explicit GrowingDocument(std::int64_t inRecorded)
         : mDocument(AudioSourceSequence::CreateEmpty(u"", AudioFormat::CreateDefaultAudioFormat(1, kRate))),
           mFile(afs::AudioFileSystem::AudioFileCreate(0, false)),
-          mSource(AudioSource::Create(mFile, 0)) {
+          mSources{{0, AudioSource::Create(mFile, 0)}} {
+        mDocument->BeginTake(mSources, 0);
         Extend(inRecorded);
     }
     void HearOfBuffers() {
@@ -131,13 +132,12 @@ private:
         constexpr std::int64_t kPeak = pk::PeakChannel::GetPeakBlockSize();
         const pk::PeakData::Ptr peaks(new pk::PeakData);
         peaks->Append(0, kPeak, std::vector<pk::PeakDatum>(static_cast<std::size_t>(inCount / kPeak), {-0.5f, 0.5f}));
-        mDocument->ExtendRecording({{0, {mSource, peaks}}}, mEnd, mEnd);
+        mDocument->GrowTake(mSources, {peaks});
     }
 
     const AudioSourceSequence::Ptr mDocument;
     const afs::AudioFileSystem::FilePtr mFile;
-    const AudioSource::Ptr mSource;
-    std::int64_t mEnd = 0;
+    const AudioSourceSequence::TakeSources mSources;
 };
 
 const benchmarks::Comparison kLongRecording("Recording: a buffer after ten hours to one after a minute", 1.5, [] {

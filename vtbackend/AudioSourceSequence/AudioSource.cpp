@@ -72,14 +72,6 @@ private:
     const PropList mStored;
 };
 
-class RoomForRecording final : public SilentAudioSource {
-public:
-    explicit RoomForRecording(boost::intrusive_ptr<afs::VirtualAudioFile> inRecording)
-        : SilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0), recording(std::move(inRecording)) {}
-
-    const boost::intrusive_ptr<afs::VirtualAudioFile> recording;
-};
-
 class RawBufferAudioSource final : public AudioSource {
 public:
     RawBufferAudioSource(float* inSamples, std::int64_t inCount)
@@ -199,15 +191,6 @@ AudioSource::Ptr CreateMissingAudioSource(const PropList& inStored) {
 
 bool IsEndlessSilence(const AudioSource& inSource) {
     return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
-}
-
-AudioSource::Ptr CreateRoomForRecording(boost::intrusive_ptr<afs::VirtualAudioFile> inRecording) {
-    return new RoomForRecording(std::move(inRecording));
-}
-
-boost::intrusive_ptr<afs::VirtualAudioFile> GetRecordingWithRoom(const AudioSource& inSource) {
-    const auto* const room = dynamic_cast<const RoomForRecording*>(&inSource);
-    return room ? room->recording : nullptr;
 }
 
 AudioSource::Ptr CreateRawBufferAudioSource(float* inSamples, std::int64_t inCount) {

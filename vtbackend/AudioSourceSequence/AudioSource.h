@@ -61,10 +61,6 @@ AudioSource::Ptr CreateSilentAudioSource(zodedezezuriz::AudioSampleType inType, 
 AudioSource::Ptr CreateMissingAudioSource(const vidavad::proplist::PropList& inStored);
 /// An endless silence, and no other source: these have an end.
 bool IsEndlessSilence(const AudioSource& inSource);
-/// The silence ahead of a recording, which is no part of the document yet.
-AudioSource::Ptr CreateRoomForRecording(boost::intrusive_ptr<afs::VirtualAudioFile> inRecording);
-/// The file of that recording; null for any other source.
-boost::intrusive_ptr<afs::VirtualAudioFile> GetRecordingWithRoom(const AudioSource& inSource);
 /// Over memory that the caller keeps alive as long as the source.
 AudioSource::Ptr CreateRawBufferAudioSource(float* inSamples, std::int64_t inCount);
 

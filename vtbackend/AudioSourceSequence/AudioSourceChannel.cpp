@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <limits>
 #include <mutex>
 #include <string>
@@ -18,6 +19,7 @@ namespace vtb {
 
 using vidavad::proplist::PropList;
 using zodedezezuriz::AudioFormat;
+using Range = vidavad::value_range<std::int64_t>;
 using ScLocker = vidavad::threads::RecursiveMutex::ScLocker;
 
 namespace {
@@ -53,6 +55,15 @@ pk::PeakData::Ptr CreateWidePeak(std::int64_t inStart, std::int64_t inLength, pk
     const pk::PeakData::Ptr peaks = new pk::PeakData(inStart);
     peaks->Append(inStart, inLength, {pk::PeakDatum()}, inState);
     return peaks;
+}
+
+/// How much of a take that is over is known from what is left of it behind a position.
+std::int64_t CountRecorded(const PieceTable& inPieces, std::int64_t inStart, const AudioSource::Ptr& inSource) {
+    std::int64_t count = 0;
+    inPieces.ForEach(inStart, inPieces.GetLength(), [&](std::int64_t, const Piece& inPiece) {
+        if (inPiece.source == inSource) count = std::max(count, inPiece.sourceOffset + inPiece.length);
+    });
+    return count;
 }
 
 bool HasRange(const pk::PeakData::Ptr& inPeaks, std::int64_t inStart, std::int64_t inEnd) {
@@ -160,6 +171,7 @@ int AudioSourceChannel::GetNumBlocks() const {
 bool AudioSourceChannel::PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) {
     if (std::max(inStart, GetDuration()) + inPieces.GetLength() >= kFarthest) return false;
     inOverwrite ? mPieces.Overwrite(inStart, inPieces) : mPieces.Insert(inStart, inPieces);
+    if (!inOverwrite) MoveTakes(inStart, inStart, inPieces.GetLength());
     mSpecReader->Restart();
     return true;
 }
@@ -199,29 +211,21 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
 }
 
 bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
-    return PutSilence(inStart, inEnd, GetSilence(), inOverwrite);
-}
-
-bool AudioSourceChannel::PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence,
-                                    bool inOverwrite) {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutSilence");
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddSilence");
     const std::int64_t length = inEnd - inStart;
-    return IsUsable(inStart, inEnd) && PutAudio(inStart, PieceTable({Piece{length, 0, inSilence}}),
+    return IsUsable(inStart, inEnd) && PutAudio(inStart, PieceTable({Piece{length, 0, GetSilence()}}),
                                                 CreateWidePeak(inStart, length, pk::PeakState::Current), inOverwrite);
 }
 
-void AudioSourceChannel::ExtendSilence(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {
+void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendSilence");
     const std::int64_t end = GetDuration();
     if (inEnd <= end) return;
     std::int64_t start = end;
-    AudioSource::Ptr silence = inSilence;
     mPieces.ForEach(end - 1, end, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (inSilence ? inPiece.source != inSilence : !IsEndlessSilence(*inPiece.source)) return;
-        start = inPieceStart;
-        silence = inPiece.source;
+        if (IsEndlessSilence(*inPiece.source)) start = inPieceStart;
     });
-    PutSilence(start, inEnd, silence ? silence : GetSilence(), true);
+    AddSilence(start, inEnd, true);
 }
 
 /// Puts audio in with its peaks. Without any that fit, a scan is to measure them: the caller may be the main thread,
@@ -251,10 +255,37 @@ bool AudioSourceChannel::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, b
     const std::int64_t start = std::max<std::int64_t>(inStart, 0);
     if (start >= inEnd) return true;
     mPieces.Remove(start, inEnd);
+    MoveTakes(start, inEnd, 0);
     mSpecReader->Restart();
     UpdatePeakDataRanges(mPeaks->DeletePeak(start, inEnd - start));
     mPeaks->DeletePeak(GetDuration(), kFarthest);  // a gap that was left at the end has gone too
     return true;
+}
+
+void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceChannelSelectionInfo& inInfo) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ReplaceAudio");
+    const PieceTable pieces = mPieces;
+    const std::vector<RunningTake> takes = mTakes;
+    RemoveAudio(inRange.start, inRange.end, true);
+    if (!inInfo.blocks.IsEmpty()) {
+        const Range added = inInfo.blocks.GetRange();
+        ExtendSilence(added.start);
+        AddAudioSourceBlocks(inInfo, false);
+        if (added.start == inRange.start) {
+            mTakes = takes;  // moved in one step, a take that goes on inside the range stays there
+            MoveTakes(inRange.start, inRange.end, added.end - added.start);
+        }
+    }
+    for (const RunningTake& copy : inInfo.takes) {
+        const auto take = std::ranges::find(takes, copy.source, &RunningTake::source);
+        const bool isRunning = take != takes.end(), reachesEnd = inRange.end == pieces.GetLength();
+        if (isRunning ? take->end < inRange.start || take->end > inRange.end : !reachesEnd) continue;
+        const std::int64_t count = isRunning ? take->count : CountRecorded(pieces, inRange.start, copy.source);
+        const std::int64_t since = std::max<std::int64_t>(count - copy.count, 0);
+        if (since > 0) PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
+        if (isRunning)
+            mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since};
+    }
 }
 
 bool AudioSourceChannel::Trim(std::int64_t inAmount) {
@@ -282,46 +313,59 @@ std::int64_t AudioSourceChannel::GrowBlock(std::int64_t inStart, Piece inBlock, 
     return end;
 }
 
-std::int64_t AudioSourceChannel::FindSample(const AudioSource::Ptr& inSource, std::int64_t inSample,
-                                            std::int64_t inNear) const {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::FindSample");
-    std::int64_t found = -1;
-    const auto look = [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        const std::int64_t inBlock = inSample - inPiece.sourceOffset, position = inPieceStart + inBlock;
-        if (inPiece.source != inSource || inBlock < 0 || inBlock >= inPiece.length) return;
-        if (found < 0 || std::abs(position - inNear) < std::abs(found - inNear)) found = position;
-    };
-    mPieces.ForEach(inNear, inNear + 1, look);
-    if (found != inNear) mPieces.ForEach(0, GetDuration(), look);
-    return found;
+void AudioSourceChannel::BeginTake(const AudioSource::Ptr& inSource, std::int64_t inStart) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::BeginTake");
+    mTakes.push_back({inSource, 0, inStart, inStart});
 }
 
-void AudioSourceChannel::ContinueSource(const AudioSource::Ptr& inSource, std::int64_t inOffset,
-                                        std::int64_t inPosition, const pk::PeakData::Ptr& inPeaks) {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ContinueSource");
-    const std::int64_t count = inPeaks->GetEndOffset() - inPeaks->GetStartOffset();
-    inPeaks->SetStartOffset(inPosition);
+/// What joins the samples before it makes their block longer: a take is one, however often it grows.
+Range AudioSourceChannel::GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GrowTake");
+    const auto take = std::ranges::find(mTakes, inSource, &RunningTake::source);
+    if (take == mTakes.end()) return {};
+    const Range added(take->end, take->end + inPeaks->GetEndOffset() - inPeaks->GetStartOffset());
+    const std::int64_t count = added.end - added.start;
+    inPeaks->SetStartOffset(added.start);
+    ExtendSilence(added.start);
     Piece before;
     std::int64_t start = 0;
-    mPieces.ForEach(inPosition - 1, inPosition, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+    mPieces.ForEach(added.start - 1, added.start, [&](std::int64_t inPieceStart, const Piece& inPiece) {
         start = inPieceStart;
         before = inPiece;
     });
-    const bool joins = before.source == inSource && start + before.length == inPosition &&
-                       before.sourceOffset + before.length == inOffset;
+    const bool joins = before.source == inSource && start + before.length == added.start &&
+                       before.sourceOffset + before.length == take->count;
     if (!joins)
-        PutAudio(inPosition, PieceTable({Piece{count, inOffset, inSource}}), inPeaks, true);
+        PutAudio(added.start, PieceTable({Piece{count, take->count, inSource}}), inPeaks, true);
     else if (GrowBlock(start, before, count) >= 0)
         UpdatePeakDataRanges(mPeaks->AddPeaks(inPeaks));
+    take->count += count;
+    take->end = added.end;
+    return added;
 }
 
-std::int64_t AudioSourceChannel::GetLengthAtEnd(const AudioSource::Ptr& inSource) const {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetLengthAtEnd");
-    std::int64_t length = 0;
-    mPieces.ForEach(0, GetDuration(), [&](std::int64_t, const Piece& inPiece) {
-        length = inPiece.source == inSource ? length + inPiece.length : 0;
-    });
-    return length;
+void AudioSourceChannel::EndTake(const AudioSource::Ptr& inSource) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::EndTake");
+    std::erase_if(mTakes, [&](const RunningTake& inTake) { return inTake.source == inSource; });
+}
+
+void AudioSourceChannel::ContinueTakesOf(const AudioSourceChannel& inBefore) {
+    std::vector<RunningTake> takes = inBefore.GetTakes();  // never both locks at once
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ContinueTakesOf");
+    mTakes.swap(takes);
+}
+
+std::vector<RunningTake> AudioSourceChannel::GetTakes() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetTakes");
+    return mTakes;
+}
+
+/// The range has got another length. What is put in right where a take goes on comes before that.
+void AudioSourceChannel::MoveTakes(std::int64_t inStart, std::int64_t inEnd, std::int64_t inCount) {
+    const std::int64_t end = inStart + inCount;
+    for (RunningTake& take : mTakes)
+        for (std::int64_t* const place : {&take.start, &take.end})
+            *place = *place >= inEnd ? *place + end - inEnd : std::min(*place, end);
 }
 
 PieceTable AudioSourceChannel::GetPieces() const {
@@ -346,6 +390,8 @@ AudioSourceChannelSelectionInfo AudioSourceChannel::CopyAllBlocksInTimeRangeExac
     info.length = inEnd - inStart;
     info.peakData = mPeaks->GetRange(inStart, inEnd - inStart);
     info.blocks = SelectedBlocks(std::max<std::int64_t>(inStart, 0), mPieces.Copy(inStart, inEnd));
+    std::ranges::copy_if(mTakes, std::back_inserter(info.takes),
+                         [=](const RunningTake& inTake) { return inTake.end >= inStart && inTake.end <= inEnd; });
     return info;
 }
 

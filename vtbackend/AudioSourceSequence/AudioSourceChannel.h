@@ -69,21 +69,21 @@ public:
     bool AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite);
     bool AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite);
     bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
-    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer. With
-    /// a silence given, only that one does.
-    void ExtendSilence(std::int64_t inEnd, const AudioSource::Ptr& inSilence = {});
+    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer.
+    void ExtendSilence(std::int64_t inEnd);
     bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
-    bool Trim(std::int64_t inAmount);                                           // off the end
+    /// Takes the range out, and inserts the audio where its blocks say. A take that went on in the range goes on behind
+    /// the audio. When that is a copy of the channel from the time of the take, all that has come since follows there.
+    void ReplaceAudio(const vidavad::value_range<std::int64_t>& inRange, const AudioSourceChannelSelectionInfo& inInfo);
+    bool Trim(std::int64_t inAmount);  // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
     bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
-    /// Where a sample of the source stands in this channel: at inNear, where it mostly does, else where an edit has
-    /// taken it. -1 when it is no longer there.
-    std::int64_t FindSample(const AudioSource::Ptr& inSource, std::int64_t inSample, std::int64_t inNear) const;
-    /// Puts in what follows in the source, with the peaks of it, over what is there. It joins the block that ends here.
-    void ContinueSource(const AudioSource::Ptr& inSource, std::int64_t inOffset, std::int64_t inPosition,
-                        const pk::PeakData::Ptr& inPeaks);
-    /// How much of the source the channel ends with.
-    std::int64_t GetLengthAtEnd(const AudioSource::Ptr& inSource) const;
+    void BeginTake(const AudioSource::Ptr& inSource, std::int64_t inStart);
+    /// Puts in what has come to it, with the peaks of that, over what is there. Returns where; empty without the take.
+    vidavad::value_range<std::int64_t> GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
+    void EndTake(const AudioSource::Ptr& inSource);
+    void ContinueTakesOf(const AudioSourceChannel& inBefore);  // before its audio is replaced here
+    std::vector<RunningTake> GetTakes() const;
 
     /// As they are now. A copy costs a few words.
     PieceTable GetPieces() const;
@@ -153,10 +153,10 @@ private:
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
     bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) VT_REQUIRES(mMutex);
-    bool PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence, bool inOverwrite);
     std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount) VT_REQUIRES(mMutex);
     bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite)
         VT_REQUIRES(mMutex);
+    void MoveTakes(std::int64_t inStart, std::int64_t inEnd, std::int64_t inCount) VT_REQUIRES(mMutex);
     void FitPeaks() VT_REQUIRES(mMutex);
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) VT_REQUIRES(mMutex);
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
@@ -173,6 +173,7 @@ private:
 
     mutable vidavad::threads::RecursiveMutex mMutex;
     PieceTable mPieces VT_GUARDED_BY(mMutex);
+    std::vector<RunningTake> mTakes VT_GUARDED_BY(mMutex);
     pk::PeakChannel::Ptr mPeaks VT_GUARDED_BY(mMutex);      // never null; an edit leaves them as long as the audio
     std::uint64_t mPeakRequests VT_GUARDED_BY(mMutex) = 0;  // how often somebody has said that they are outdated
 };

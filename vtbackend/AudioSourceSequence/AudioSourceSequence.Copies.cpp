@@ -115,7 +115,7 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateSnapshot(const Ptr& inSource
     const ReadLock lock(inSource->mChannelMapLock);
     const AudioFormat format = inSource->GetAudioFormat();
     snapshot->SetFormat(format);
-    snapshot->mDuration = inSource->GetDuration();
+    snapshot->mDuration = inSource->mDuration.load();
     for (std::uint64_t i = 0; i < format.GetChannelCount(); ++i) {
         AudioSourceChannel::Ptr& copy = snapshot->mChannels[i];
         if (const AudioSourceChannel::Ptr channel = inSource->FindChannel(i)) {
@@ -195,17 +195,18 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         for (const auto& [index, channel] : inSource->mChannels)
             channels[index] = AudioSourceChannel::CreateByCopy(channel);
         format = inSource->GetAudioFormat();
-        duration = inSource->GetDuration();
+        duration = inSource->mDuration;
     }
     const AudioFilterComponentRack::Ptr rack =
         inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
 
     {
         const EditLock lock(mChannelMapLock);
-        mAudioChanges.Note({0, mDuration, duration});
+        mAudioChanges.Note({0, GetDuration(), duration});
         StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
         mDuration = duration;
+        mRoomEnd = 0;
         mChannels.swap(channels);
         mOverviewScan.Want();
         MeasureNewChannels();  // a scan that still runs for the source does nothing for us
@@ -222,12 +223,16 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
     const AudioFormat oldFormat = GetAudioFormat();
     {
         const EditLock lock(mChannelMapLock);
-        const std::int64_t removed = mDuration;
+        const std::int64_t removed = GetDuration();
         SetFormat(inFormat);
         mChannels.swap(channels);
-        mDuration = 0;
-        Change inserted;
-        ReplaceAudioPrivate(0, 0, inAudio, inserted);
+        if (inFormat.GetSampleRate() == oldFormat.GetSampleRate())  // else a take would change its speed
+            for (const auto& [index, before] : channels)
+                if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->ContinueTakesOf(*before);
+        Change replaced;
+        ReplaceAudioPrivate(0, mDuration, inAudio, replaced);
+        UpdateDuration();
+        mRoomEnd = 0;
         mAudioChanges.Note({0, removed, mDuration});
         MeasureNewChannels();
     }

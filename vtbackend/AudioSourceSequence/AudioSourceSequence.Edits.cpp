@@ -9,10 +9,8 @@ namespace vtb {
 
 namespace {
 
-using Range = vidavad::value_range<std::int64_t>;
-
 /// What of the range lies in the document; empty when it runs backwards.
-Range CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration) {
+vidavad::value_range<std::int64_t> CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration) {
     const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, inDuration);
     return {start, std::clamp(inEnd, start, inDuration)};
 }
@@ -37,6 +35,7 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
         const bool isEdited = inEdit(change);
         MeasureEditedAudio();
         if (!isEdited) return false;
+        if (mRoomEnd > 0) mRoomEnd += change.inserted - change.removed;
         mAudioChanges.Note(change);
     }
     TellAudioChanges();
@@ -83,26 +82,22 @@ bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const 
 
 bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd,
                                               const AudioSelection& inSelection, Change& outChange) {
-    if (inStart < 0 || inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
+    if (inStart < 0 || inStart > GetDuration() || !IsInsertable(inSelection, mChannels)) return false;
     if (inSelection.empty()) return true;
     const std::int64_t duration = mDuration;
     const Range replaced = CutRange(inStart, inEnd, duration);
     const std::int64_t removed = replaced.end - replaced.start;
-    if (removed > 0)
-        for (const auto& [index, info] : inSelection)
-            mChannels.at(index)->RemoveAudio(replaced.start, replaced.end, true);
-
+    const bool isWhole = inSelection.size() == mChannels.size();
     Range inserted(replaced.start, replaced.start);
     if (const SelectedBlocks& blocks = inSelection.begin()->second.blocks; !blocks.IsEmpty()) {
         inserted = blocks.GetRange();
-        inserted.start = FillGapBefore(inserted.start);
-        for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, false);
+        inserted.start = std::min(inserted.start, isWhole ? duration - removed : duration);  // with the gap before it
     }
+    for (const auto& [index, info] : inSelection) mChannels.at(index)->ReplaceAudio(replaced, info);
     PadSilence();
     const bool isAsLong = inserted.end - inserted.start == removed;
-    outChange = DescribeChange(std::min(replaced.start, inserted.start), removed, duration,
-                               isAsLong || inSelection.size() == mChannels.size());
-    RefreshSpectralCache(outChange.position, isAsLong ? inserted.end : mDuration.load());
+    outChange = DescribeChange(std::min(replaced.start, inserted.start), removed, duration, isAsLong || isWhole);
+    RefreshSpectralCache(outChange.position, isAsLong && mDuration == duration ? inserted.end : mDuration.load());
     return true;
 }
 
@@ -166,8 +161,8 @@ bool AudioSourceSequence::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, 
 /// reaches behind the end is cut; a range that doesn't begin in the document is somebody's mistake.
 bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                                              std::int64_t inEnd, bool inRipple, Change& outChange) {
-    const std::int64_t duration = mDuration;
-    if (inStart < 0 || inEnd < inStart || inStart > duration || (inStart == duration && inEnd > duration)) return false;
+    const std::int64_t duration = mDuration, shown = GetDuration();
+    if (inStart < 0 || inEnd < inStart || inStart > shown || (inStart == shown && inEnd > shown)) return false;
     const Range range = CutRange(inStart, inEnd, duration);
     const std::int64_t removed = range.end - range.start;
     outChange = {range.start, 0, 0};
@@ -206,18 +201,11 @@ bool AudioSourceSequence::AddSilencePrivate(std::int64_t inStart, std::int64_t i
         mDuration = inEnd - inStart + (inOverwrite ? 0 : mDuration.load());
         return true;
     }
-    FillGapBefore(inStart);
+    ExtendSilence(inStart);  // what begins behind the end is joined to it
     for (const auto& [index, channel] : mChannels) channel->AddSilence(inStart, inEnd, inOverwrite);
     UpdateDuration();
     RefreshSpectralCache(inStart, inOverwrite ? inEnd : mDuration.load());
     return true;
-}
-
-/// What begins behind the end is joined to it by silence. Returns where the change then begins.
-std::int64_t AudioSourceSequence::FillGapBefore(std::int64_t inPosition) {
-    const std::int64_t end = GetLongestChannel();
-    ExtendSilence(inPosition);
-    return std::min(inPosition, end);
 }
 
 void AudioSourceSequence::ExtendSilence(std::int64_t inEnd) {
@@ -234,12 +222,12 @@ void AudioSourceSequence::PadSilence() {
 bool AudioSourceSequence::Trim(std::int64_t inAmount) {
     if (inAmount < 1) return false;
     return Edit([&](Change& outChange) {
-        const std::int64_t duration = mDuration, end = duration - inAmount;
+        const std::int64_t duration = mDuration, end = GetDuration() - inAmount;
         const bool areEqual = std::all_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
             return inEntry.second->GetDuration() == duration;
         });
         if (end < 0 || !areEqual) return false;
-        for (const auto& [index, channel] : mChannels) channel->Trim(inAmount);
+        for (const auto& [index, channel] : mChannels) channel->Trim(duration - end);
         UpdateDuration();
         RefreshSpectralCache(end, duration);
         outChange = {end, inAmount, 0};
@@ -251,6 +239,7 @@ bool AudioSourceSequence::CopyAllBlocksInTimeRange(AudioSelection& outSelection,
                                                    std::int64_t inEnd) const {
     outSelection.clear();
     const ReadLock lock(mChannelMapLock);
+    const std::int64_t end = mRoomEnd > mDuration ? std::max(std::min(inEnd, mDuration.load()), inStart) : inEnd;
     for (const auto& [index, channel] : mChannels) {
         AudioSourceChannel::Ptr whole = channel;
         if (channel->GetDuration() < mDuration) {  // it has been put in without audio, or with less than the others
@@ -258,7 +247,7 @@ bool AudioSourceSequence::CopyAllBlocksInTimeRange(AudioSelection& outSelection,
             whole->ExtendSilence(mDuration);
         }
         AudioSourceChannelSelectionInfo& info = outSelection[index];
-        info = whole->CopyAllBlocksInTimeRangeExact(inStart, inEnd);
+        info = whole->CopyAllBlocksInTimeRangeExact(inStart, end);
         info.sampleRate = mSampleRate;
     }
     return true;

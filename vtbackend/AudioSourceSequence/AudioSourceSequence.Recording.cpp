@@ -69,54 +69,67 @@ void AudioSourceSequence::NotifyRecordingDataAdded(std::int64_t inPosition, std:
         [document = Ptr(this), inPosition, inCount] { document->mRecordingDataAdded(document, inPosition, inCount); });
 }
 
-bool AudioSourceSequence::ExtendRecording(const RecordedChannels& inChannels, std::int64_t inOffset,
-                                          std::int64_t& ioEnd) {
+void AudioSourceSequence::BeginTake(const TakeSources& inSources, std::int64_t inStart) {
+    const EditLock lock(mChannelMapLock);
+    for (const auto& [index, source] : inSources)
+        if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->BeginTake(source, inStart);
+}
+
+bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks) {
     std::int64_t start = kLastPosition, end = 0;
-    const bool isExtended = Edit([&](Change& outChange) {
-        const std::int64_t duration = mDuration;
-        // The first samples may begin behind the document.
-        const std::int64_t lost = inOffset > 0 ? std::min(ioEnd, duration) : ioEnd;
-        for (const auto& [index, recorded] : inChannels) {
-            const auto channel = mChannels.find(index);
-            if (channel == mChannels.end()) continue;
-            const std::int64_t count = recorded.peaks->GetEndOffset() - recorded.peaks->GetStartOffset();
-            const std::int64_t before = channel->second->FindSample(recorded.source, inOffset - 1, ioEnd - 1);
-            const std::int64_t position = before < 0 ? lost : before + 1;
-            FillGapBefore(position);
-            channel->second->ContinueSource(recorded.source, inOffset, position, recorded.peaks);
-            start = std::min(start, position);
-            end = std::max(end, position + count);
+    const bool isGrown = Edit([&](Change& outChange) {
+        const std::int64_t duration = GetDuration();
+        for (const auto& [index, source] : inSources) {
+            const AudioSourceChannel::Ptr channel = FindChannel(index);
+            const Range added = channel ? channel->GrowTake(source, inPeaks[index]) : Range();
+            if (added.end == 0) continue;
+            start = std::min(start, added.start);
+            end = std::max(end, added.end);
         }
         if (end == 0) return false;
         PadSilence();
         RefreshSpectralCache(start, end);
-        outChange = mDuration > duration ? Change{0, duration, mDuration} : Change{start, end - start, end - start};
-        ioEnd = end;  // before listeners hear of it, who may put in more
+        outChange =
+            GetDuration() > duration ? Change{0, duration, GetDuration()} : Change{start, end - start, end - start};
         return true;
     });
-    if (isExtended) NotifyRecordingDataAdded(start, end - start);
-    return isExtended;
+    if (isGrown) NotifyRecordingDataAdded(start, end - start);
+    return isGrown;
 }
 
-void AudioSourceSequence::ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {
-    if (inEnd <= mDuration) return;
-    Edit([&](Change& outChange) {
-        const std::int64_t duration = mDuration;
-        for (const auto& [index, channel] : mChannels) channel->ExtendSilence(inEnd, inSilence);
-        UpdateDuration();
-        RefreshSpectralCache(duration, inEnd);
-        outChange = {duration, 0, mDuration - duration};
-        return true;
-    });
+auto AudioSourceSequence::GetPlaceOfTake(const TakeSources& inSources) const -> Range {
+    const ReadLock lock(mChannelMapLock);
+    for (const auto& [index, source] : inSources)
+        if (const AudioSourceChannel::Ptr channel = FindChannel(index))
+            for (const RunningTake& take : channel->GetTakes())
+                if (take.source == source) return {take.start, take.end};
+    return {};
 }
 
-void AudioSourceSequence::RemoveRoom(const AudioSource::Ptr& inSilence) {
-    std::int64_t length = kLastPosition;
+void AudioSourceSequence::EndTake(const TakeSources& inSources) {
     {
-        const ReadLock lock(mChannelMapLock);
-        for (const auto& [index, channel] : mChannels) length = std::min(length, channel->GetLengthAtEnd(inSilence));
+        const EditLock lock(mChannelMapLock);
+        for (const auto& [index, source] : inSources)
+            if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->EndTake(source);
+        const std::int64_t shown = GetDuration();
+        mRoomEnd = 0;
+        if (shown == mDuration) return;
+        RefreshSpectralCache(mDuration, shown);
+        mAudioChanges.Note({mDuration, shown - mDuration, 0});
     }
-    if (length < kLastPosition) Trim(length);
+    TellAudioChanges();
+}
+
+void AudioSourceSequence::ReserveRoom(std::int64_t inEnd) {
+    {
+        const EditLock lock(mChannelMapLock);
+        const std::int64_t shown = GetDuration();
+        if (inEnd <= shown) return;
+        mRoomEnd = inEnd;
+        RefreshSpectralCache(shown, inEnd);
+        mAudioChanges.Note({shown, 0, inEnd - shown});
+    }
+    TellAudioChanges();
 }
 
 namespace {

@@ -27,7 +27,7 @@ void AudioSourceSequence::SetSpectralAttributes(unsigned inFFTSize, spectral::FF
 
 /// Forgets the columns that hear the edited range.
 void AudioSourceSequence::RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd) {
-    const std::int64_t reach = mSpectralCache->GetFFTSize(), duration = mDuration;
+    const std::int64_t reach = mSpectralCache->GetFFTSize(), duration = GetDuration();
     // Columns hear so far on both sides, but one near the end hears the last samples, twice as many.
     const bool isHeardLast = inEnd > duration - 2 * reach;
     mSpectralCache->InvalidateRange(inStart - reach, isHeardLast ? std::max(inEnd, duration) + reach : inEnd + reach);
@@ -41,7 +41,7 @@ bool AudioSourceSequence::GetSpectralData(double inStart, double inLength, unsig
                                           const std::vector<std::uint16_t*>& outColumns) {
     const double start = std::max(inStart, 0.0), end = inStart + inLength;
     if (!(start < end) || inColumns == 0 || outColumns.size() < GetChannelCount()) return false;
-    mSpectralCache->SetDimensions(GetChannelCount(), mDuration);  // as they are now
+    mSpectralCache->SetDimensions(GetChannelCount(), GetDuration());  // as they are now
     const double samplesPerColumn = (end - start) / inColumns;
     return samplesPerColumn > static_cast<double>(mSpectralCache->GetSamplesPerColumn() / 2)
                ? GetFullResolutionColumns(start, end, inColumns, outColumns)

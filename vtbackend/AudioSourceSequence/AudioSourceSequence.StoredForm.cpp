@@ -6,6 +6,7 @@
 
 #include <map>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -19,10 +20,13 @@ namespace {
 
 constexpr std::uint32_t kVersion = 1;  // grows with each change that earlier versions would take for something else
 constexpr char kSources[] = "AudioSources";
-constexpr char kIsRecorded[] = "IsRecorded";
 
 std::string GetChannelKey(std::size_t inNumber) {
     return "SourceChannels_" + std::to_string(inNumber);
+}
+
+std::string GetTakeKey(std::size_t inNumber) {
+    return "Take_" + std::to_string(inNumber);
 }
 
 std::string GetSourceKey(std::uint32_t inNumber) {
@@ -50,14 +54,8 @@ private:
 void WritePieces(const PieceTable& inPieces, SourceWriter& ioSources, PropList& outChannel) {
     std::vector<std::int64_t> starts, ends, offsets;
     std::vector<std::uint32_t> sources, sourceChannels;
-    boost::intrusive_ptr<afs::VirtualAudioFile> last;
     inPieces.ForEach(0, inPieces.GetLength(), [&](std::int64_t inStart, const Piece& inPiece) {
         if (!inPiece.source) return;
-        if (const auto recording = GetRecordingWithRoom(*inPiece.source)) {
-            if (recording == last) outChannel.SetValue(kIsRecorded, std::uint32_t{1});
-            return;
-        }
-        last = inPiece.source->GetFile();
         starts.push_back(inStart);
         ends.push_back(inStart + inPiece.length);
         offsets.push_back(inPiece.sourceOffset);
@@ -69,6 +67,13 @@ void WritePieces(const PieceTable& inPieces, SourceWriter& ioSources, PropList& 
     outChannel.SetValue("SourceSampleOffset", offsets);
     outChannel.SetValue("AudioSource", sources);
     outChannel.SetValue("SourceChannel", sourceChannels);
+}
+
+void WriteTake(const RunningTake& inTake, SourceWriter& ioSources, PropList& outTake) {
+    outTake.SetValue("Start", inTake.end);
+    outTake.SetValue("SourceSampleOffset", inTake.count);
+    outTake.SetValue("AudioSource", ioSources.GetNumber(*inTake.source));
+    outTake.SetValue("SourceChannel", static_cast<std::uint32_t>(inTake.source->GetCurrentChannelIndex()));
 }
 
 /// Restores what pieces read, with silence in the place of what is missing: one file that is away must not take the
@@ -148,15 +153,19 @@ bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceB
     return true;
 }
 
-/// A recording went on after the document was stored.
-void PutLastMoments(AudioSourceBlockMap& ioBlocks) {
-    if (ioBlocks.empty()) return;
-    const auto [start, block] = *ioBlocks.rbegin();
-    const AudioSource::Ptr source = block->GetAudioSource();
+/// The take went on after the document was stored.
+void PutLastMoments(const PropList& inTake, SourceReader& ioSources, AudioSourceChannel& ioChannel) {
+    std::int64_t start = 0, offset = 0;
+    std::uint32_t number = 0, sourceChannel = 0;
+    if (!inTake.GetValue("Start", start) || !inTake.GetValue("SourceSampleOffset", offset) ||
+        !inTake.GetValue("AudioSource", number) || !inTake.GetValue("SourceChannel", sourceChannel))
+        return;
+    const AudioSource::Ptr source = ioSources.Get(number, sourceChannel);
     if (!source->GetFile()) return;
     source->GetFile()->UpdateLengthToMaxAvailable();
-    const std::int64_t offset = block->GetSourceSampleOffset(), end = start + source->GetSampleCount() - offset;
-    if (end > block->GetEndTime()) PutBlock(start, end, offset, source, ioBlocks);
+    const std::int64_t count = source->GetSampleCount();
+    if (start >= 0 && start <= kLastPosition && offset >= 0 && offset < count)
+        ioChannel.AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count - offset, offset, source), true);
 }
 
 AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {
@@ -164,8 +173,9 @@ AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSour
     AudioSourceChannelSelectionInfo audio;
     audio.blocks.reset(new AudioSourceBlockMap);
     if (!channel || !ReadPieces(inList, ioSources, *audio.blocks)) return nullptr;
-    if (std::uint32_t isRecorded = 0; inList.GetValue(kIsRecorded, isRecorded)) PutLastMoments(*audio.blocks);
     channel->AddAudioSourceBlocks(audio, true);
+    for (std::size_t i = 0; const PropList* const take = inList.GetSubList(GetTakeKey(i)); ++i)
+        PutLastMoments(*take, ioSources, *channel);
     return channel;
 }
 
@@ -173,11 +183,12 @@ AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSour
 
 void AudioSourceSequence::SerializeOut(PropList& outList) const {
     zodedezezuriz::AudioFormat format;
-    std::vector<std::pair<AudioSourceChannel::Ptr, PieceTable>> channels;
+    std::vector<std::tuple<AudioSourceChannel::Ptr, PieceTable, std::vector<RunningTake>>> channels;
     {
         const ReadLock lock(mChannelMapLock);  // not while files are asked, which may be written just now
         format = GetAudioFormat();
-        for (const auto& [index, channel] : mChannels) channels.emplace_back(channel, channel->GetPieces());
+        for (const auto& [index, channel] : mChannels)
+            channels.emplace_back(channel, channel->GetPieces(), channel->GetTakes());
     }
     outList.Clear();
     outList.SetValue("Version", kVersion);
@@ -185,12 +196,13 @@ void AudioSourceSequence::SerializeOut(PropList& outList) const {
     AudioFormat_SerializeOut(format, *outList.NewSubList("Format"));
     SourceWriter sources(*outList.NewSubList(kSources));
     for (std::size_t i = 0; i < channels.size(); ++i) {
-        const auto& [channel, pieces] = channels[i];
+        const auto& [channel, pieces, takes] = channels[i];
         PropList& list = *outList.NewSubList(GetChannelKey(i));
         list.SetValue("ChannelIndex", static_cast<std::int32_t>(i));  // its own is that of where it was copied from
         list.SetValue("ChannelLabel", static_cast<std::uint32_t>(channel->GetChannelLabel()));
         list.SetValue("SampleRate", static_cast<std::int32_t>(channel->GetSampleRate()));
         WritePieces(pieces, sources, list);
+        for (std::size_t j = 0; j < takes.size(); ++j) WriteTake(takes[j], sources, *list.NewSubList(GetTakeKey(j)));
     }
     afs::AudioFileSystem::BringStoredFilesToDisk();  // whoever stores this relies on it from then on
 }

@@ -18,6 +18,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/thread/lock_types.hpp>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -117,6 +118,8 @@ public:
     void GetAudioSourceChannelGroup(const std::vector<bool>& inMask, AudioSourceChannelGroup& outGroup) const;
     ChannelIterator ChannelBegin() const { return mChannels.begin(); }  // on the main thread, or under the lock
     ChannelIterator ChannelEnd() const { return mChannels.end(); }
+    /// For who shows and plays it: with the room ahead of a take, which is silent, and no part of any copy.
+    std::int64_t GetDuration() const override { return std::max(mDuration.load(), mRoomEnd.load()); }
     void UpdateDuration();
     void SetName(const vidavad::UTF16String& inName);
     bool SetSampleRate(int inRate);
@@ -140,7 +143,7 @@ public:
     [[nodiscard]] bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
     bool Trim(std::int64_t inAmount);  // off the end
     /// For the clipboard, and for undo: of the whole document, ReplaceAudio(0, GetDuration(), …) takes it back. To put
-    /// it elsewhere, call SetStartOffsetOfSelection before.
+    /// it elsewhere, also into another document, call SetStartOffsetOfSelection before.
     bool CopyAllBlocksInTimeRange(AudioSelection& outSelection, std::int64_t inStart, std::int64_t inEnd) const;
     static AudioSelection CreateAudioSelectionFromBlocksAndPeaks(
         const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
@@ -162,19 +165,18 @@ public:
     [[nodiscard]] bool ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart,
                                     std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
                                     const float* const* inSamples);
-    /// A channel of a file that is being recorded, with the peaks of what has come to it.
-    struct RecordedChannel {
-        AudioSource::Ptr source;
-        pk::PeakData::Ptr peaks;
-    };
-    using RecordedChannels = std::map<std::uint64_t, RecordedChannel>;
-    /// What has come to the file from an offset on joins the sample before it, wherever edits have taken that, and
-    /// replaces what follows there. If that sample has gone, or there is none, it goes to ioEnd. There the recording
-    /// ends afterwards.
-    bool ExtendRecording(const RecordedChannels& inChannels, std::int64_t inOffset, std::int64_t& ioEnd);
-    /// Up to inEnd the document gets a silence of the recording's own, so that it need not grow with every piece of it.
-    void ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence);
-    void RemoveRoom(const AudioSource::Ptr& inSilence);  // what is left of it at the end
+    /// What a take is recorded to, by the channel that it goes into.
+    using TakeSources = std::map<std::uint64_t, AudioSource::Ptr>;
+    /// Until its end the document knows where the take goes on, whatever is edited meanwhile. Who takes an edit back
+    /// gets all that has been recorded since, too. A new rate ends the take.
+    void BeginTake(const TakeSources& inSources, std::int64_t inStart);
+    /// Puts in what has come to the sources, over what is there. The peaks of that are by channel too.
+    bool GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks);
+    /// From its first to its last sample; empty when it has ended.
+    vidavad::value_range<std::int64_t> GetPlaceOfTake(const TakeSources& inSources) const;
+    void EndTake(const TakeSources& inSources);
+    /// The document seems to be so long until a take ends, so that it need not grow with every piece of that.
+    void ReserveRoom(std::int64_t inEnd);
     boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
         return mRecordingDataAdded.connect(inSlot);
     }
@@ -276,6 +278,7 @@ public:
 private:
     /// What an edit did, as the audio-changed signal tells it.
     using Change = AudioChanges::Change;
+    using Range = vidavad::value_range<std::int64_t>;
     using ReadLock = boost::shared_lock<FairSharedMutex>;  // never twice on one thread: an edit may wait between
     using EditLock = std::lock_guard<FairSharedMutex>;     // keeps everybody else out
 
@@ -313,7 +316,6 @@ private:
     Change DescribeChange(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inDuration,
                           bool inMovesTogether) const;
     std::int64_t GetLongestChannel() const;
-    std::int64_t FillGapBefore(std::int64_t inPosition);
     void ExtendSilence(std::int64_t inEnd);
     void PadSilence();
     void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
@@ -358,6 +360,7 @@ private:
 
     ChannelMap mChannels;                     // a key is the channel's position in the document
     mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
+    std::atomic<std::int64_t> mRoomEnd{0};    // 0 without a take; changed with the lock held
     std::atomic<bool> mOffline{false};
     OfflineStatusSignal mOfflineStatusChanged;
     RecordingSignal mRecordingDataAdded;

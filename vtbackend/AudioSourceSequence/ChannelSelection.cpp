@@ -64,6 +64,7 @@ void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart
     for (auto& [index, entry] : ioSelection) {
         entry.startTime = inStart;
         entry.blocks = entry.blocks.Copy(delta);
+        entry.takes.clear();
         if (!entry.peakData) continue;
         entry.peakData = new pk::PeakData(*entry.peakData);
         entry.peakData->SetStartOffset(inStart);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/AudioSource.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakData.h"
 #include "vtbackend/AudioSourceSequence/SelectedBlocks.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -14,14 +15,23 @@ namespace vtb {
 
 class AudioSourceChannel;
 
+/// A recording that is under way, as it stands in one channel. Edits move both places as they move the samples.
+struct RunningTake {
+    AudioSource::Ptr source;  // the channel of its file
+    std::int64_t count = 0;   // of its samples that have come
+    std::int64_t start = 0;   // of the first one
+    std::int64_t end = 0;     // where the next one goes
+};
+
 /// The blocks and peaks of one channel over [startTime, startTime + length). Copies share both.
 struct AudioSourceChannelSelectionInfo {
     std::int64_t startTime = 0;
     std::int64_t length = 0;
     std::int32_t sampleRate = 0;
     zodedezezuriz::AudioChannelLabel channelLabel = zodedezezuriz::kAudioChannelLabel_Discrete;
-    pk::PeakData::Ptr peakData;  // may be null
-    SelectedBlocks blocks;       // may be null; consumers go by the blocks' times, not by the keys
+    pk::PeakData::Ptr peakData;      // may be null
+    SelectedBlocks blocks;           // may be null; consumers go by the blocks' times, not by the keys
+    std::vector<RunningTake> takes;  // whose next samples went into the range, or to its end
 };
 
 /// How audio travels between documents, operations, recording and undo snapshots: by channel index.
@@ -32,7 +42,7 @@ using AudioSourceChannelGroup = std::map<std::uint64_t, boost::intrusive_ptr<Aud
 /// From the earliest start to the latest end.
 std::int64_t GetSelectionLength(const AudioSelection& inSelection);
 /// Moves all blocks by what the first entry has to move; the keys of the block maps stay. Copies of the selection keep
-/// their places.
+/// their places. No take goes on in it any more.
 void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart);
 /// Copies blocks and peaks too.
 void CopySelection(const AudioSelection& inSource, AudioSelection& outSelection);

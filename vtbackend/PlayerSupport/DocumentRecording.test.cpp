@@ -559,6 +559,24 @@ TEST_F(DocumentRecordingThreads, FollowsTheChannelsOfTheDocument) {
     }
 }
 
+/// The device goes on at the rate with which it began.
+TEST_F(DocumentRecordingThreads, EndsWhenTheDocumentGetsAnotherRate) {
+    for (const int rate : {48000, 24000}) {
+        SCOPED_TRACE(rate);
+        result.reset();
+        player->SetPosition(kLength);
+        player->Record();
+        Run(50000, 1000, {MakeNoise(50000, 5), MakeNoise(50000, 6)});
+        AudioSelection converted = test::MakeSelection({MakeNoise(kLength, 1), MakeNoise(kLength, 2)});
+        for (auto& [index, entry] : converted) entry.sampleRate = rate;
+        ASSERT_TRUE(document->SetNewFormat(test::MakeFormat(2, rate), converted));
+        store.Pump();
+        EXPECT_EQ(player->IsRecording(), rate == 48000);
+        EXPECT_EQ(result.has_value(), rate != 48000);
+        player->StopSynchronous(true, true);
+    }
+}
+
 TEST_F(DocumentRecordingThreads, EndsWhenAnotherDeviceIsChosen) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};

@@ -1,24 +1,22 @@
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/AudioSource.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
-#include <map>
+#include <optional>
 #include <vector>
 
 namespace vtb {
 
-class AudioSourceSequence;
-
 /// One recording into a document, from its first sample to its last.
 ///
 /// The thread for recording writes the file. What has come to it goes into the document here, on the main thread: as
-/// much as there is, whenever somebody asks. The take finds its place by the audio that it has put in before, so edits
-/// may move that, take it apart or take it out meanwhile.
+/// much as there is, whenever somebody asks. The document knows where.
 class Take {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -31,29 +29,30 @@ public:
     Take& operator=(const Take&) = delete;
 
     const FilePtr& GetFile() const { return mFile; }
-    /// The position counts for the first sample, and the channels, by their place in file and document, for all.
+    /// Puts in what has been written, maybe nothing yet. The first call tells where the take begins, and which channels
+    /// it has, by their place in file and document.
     void Grow(std::int64_t inPosition, const std::vector<bool>& inChannels);
-    /// The document is made longer ahead of the audio.
+    /// The document is shown to be longer than its audio.
     void ReserveRoom(std::int64_t inEnd);
-    /// Gives back what is left of that room.
     void End();
 
-    bool IsEmpty() const { return mSources.empty(); }
-    // As they were when the audio came in, or, after the end, as they are.
-    std::int64_t GetStart() const { return mStart; }
-    std::int64_t GetEnd() const { return mEnd; }
+    bool IsEmpty() const { return GetStart() == GetEnd(); }
+    // Where it lies in the document, or did at its end.
+    std::int64_t GetStart() const { return GetPlace().start; }
+    std::int64_t GetEnd() const { return GetPlace().end; }
     const AudioSelection& GetDocumentBefore() const { return mDocumentBefore; }
 
 private:
+    using Range = vidavad::value_range<std::int64_t>;
+
+    Range GetPlace() const { return mLastPlace ? *mLastPlace : mDocument->GetPlaceOfTake(mSources); }
     void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels);
 
     const DocumentPtr mDocument;
     const FilePtr mFile;
     AudioSelection mDocumentBefore;
-    std::map<std::uint64_t, AudioSource::Ptr> mSources;  ///< by channel; the blocks over them are the take's
-    AudioSource::Ptr mRoom;                              ///< the silence ahead of it
-    std::int64_t mStart = 0, mEnd = 0;
-    PlayerAudioFileInterface::WrittenAudio mWritten;  ///< on its way into the document
+    AudioSourceSequence::TakeSources mSources;  ///< none before it begins
+    std::optional<Range> mLastPlace;
 };
 
 }  // namespace vtb

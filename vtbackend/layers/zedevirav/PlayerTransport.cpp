@@ -204,9 +204,10 @@ void PlayerTransport::Stop(bool inNotify) {
     mRun.reset();
 }
 
-/// The media is not what the streams were started with. A recording goes on as it is.
+/// The media is not what the streams were started with. A recording goes on as it is, if it can.
 void PlayerTransport::Restart() {
-    if (!mRun || mState == State::kEnded || mMaster->IsRecording() || mMaster->IsScrubbing()) return;
+    if (!mRun || mState == State::kEnded || mMaster->IsScrubbing()) return;
+    if (mMaster->IsRecording() && mMaster->CanRecordOn()) return;
     const bool wasPaused = mMaster->IsPaused();
     mRun.reset();
     mRun = std::make_unique<Run>(*this, kPlays);
