@@ -13,6 +13,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -52,6 +53,7 @@ protected:
             track, true, true);
         PlugIn();
         Use(NewPlayerFactory::Create(mSession));
+        mPosition = mSince = 0;
     }
 
     void PlugIn() {
@@ -62,16 +64,75 @@ protected:
                                          .outputLatency = kOutputLatency,
                                          .cycleLatency = kLongestCycle});
         mHeard.assign(kDelay, 0.0f);
+        mIsMusic.assign(kDelay, false);
     }
 
     void RunCycles(std::int64_t inCount) {
         for (std::int64_t done = 0; done < inCount;) {
             const std::int64_t cycle = std::min(1 + Pick(kLongestCycle), inCount - done);
             const Samples input(mHeard.end() - kDelay, mHeard.end() - kDelay + cycle);
+            const std::int64_t before = GetPosition();
             const Samples played = Run(cycle, cycle, {input, input})[0];
             mHeard.insert(mHeard.end(), played.begin(), played.end());
+            Follow(before, cycle);
             done += cycle;
         }
+    }
+
+    /// What is heard next. Behind a loop playback goes on within.
+    std::int64_t GetPosition() {
+        std::int64_t position = player->GetPosition();
+        const auto& stream = *player->GetMasterPlaybackStream();
+        const std::int64_t start = stream.GetLoopBackTime(), end = stream.GetEndTime();
+        if (stream.IsUnderWay() && stream.IsLooping() && position >= end)
+            position = start + (position - start) % (end - start);
+        if (std::exchange(mPosition, position) != position) mSince = position;
+        return position;
+    }
+    void Follow(std::int64_t inBefore, std::int64_t inCycle) {
+        const std::int64_t position = mPosition = player->GetPosition();
+        const auto& stream = *player->GetMasterPlaybackStream();
+        const bool turns = stream.IsLooping() && position != inBefore;
+        if (position != inBefore + inCycle) mSince = turns ? stream.GetLoopBackTime() : position;
+        const std::int64_t moved = turns ? inCycle : position - inBefore;
+        mIsMusic.resize(mIsMusic.size() + static_cast<std::size_t>(std::max<std::int64_t>(moved, 0)), true);
+        mIsMusic.resize(mHeard.size(), false);
+    }
+
+    void Stop() {
+        player->StopSynchronous(true, true);
+        mSince = player->GetPosition();
+    }
+    void Pause() {
+        player->Pause();
+        RunCycles(Pick(6000));
+        player->Unpause();
+        mSince = player->GetPosition();
+    }
+    void Rehearse() {
+        RunCycles(Pick(6000));
+        switch (Pick(5)) {
+            case 0:
+                player->SetPosition(Pick(kSong / 2));
+                break;
+            case 1:
+                Pause();
+                break;
+            case 2:
+                player->SetLooping(false);
+                player->SetSpeed(-1.0f);
+                RunCycles(Pick(6000));
+                player->SetSpeed(1.0f);
+                break;
+            case 3:
+                player->SetLoopBackTime(Pick(kSong / 2));
+                player->SetEndTime(player->GetMasterPlaybackStream()->GetLoopBackTime() + 5000 + Pick(10000));
+                player->SetLooping(true);
+                break;
+            default:
+                break;
+        }
+        if (Pick(2) == 0) RunCycles(Pick(6000));
     }
 
     void ArmNewClip() {
@@ -118,14 +179,16 @@ protected:
     void PunchIn() {
         ArmNewClip();
         player->Record();
-        mTakes.back().start = player->GetPosition() - kDelay;
-        mTakes.back().firstHeard = std::ssize(mHeard) - kDelay;
+        const std::int64_t position = GetPosition(), start = std::max(mSince, position - kDelay);
+        mTakes.back().start = start;
+        mTakes.back().firstHeard = std::ssize(mHeard) - (position - start);
     }
 
     /// What was played last has not come back yet.
     void EndTake() {
         Take& take = mTakes.back();
-        take.audio.assign(mHeard.begin() + take.firstHeard, mHeard.end() - kDelay);
+        for (std::int64_t i = take.firstHeard; i < std::ssize(mHeard) - kDelay; ++i)
+            if (mIsMusic[static_cast<std::size_t>(i)]) take.audio.push_back(mHeard[static_cast<std::size_t>(i)]);
     }
 
     void MoveEarlierTake() {
@@ -148,7 +211,7 @@ protected:
         for (std::size_t i = 0; i < mTakes.size(); ++i) {
             SCOPED_TRACE("take " + std::to_string(i));
             const Take& take = mTakes[i];
-            EXPECT_EQ(take.clip->GetStartTime(), take.start);
+            EXPECT_TRUE(take.clip->GetStartTime() == take.start || take.audio.empty());
             EXPECT_EQ(take.clip->GetDuration(), std::ssize(take.audio));
             EXPECT_FALSE(take.clip->DroppedSamplesDuringRecording());
             test::ExpectSame(test::ReadAll(*take.clip->GetTrueAudioSourceSequence()), {take.audio, take.audio}, 1e-5f);
@@ -169,6 +232,8 @@ protected:
 private:
     std::mt19937 mRandom;
     Samples mHeard;
+    std::vector<bool> mIsMusic;  ///< of all that was heard
+    std::int64_t mPosition = 0, mSince = 0;
     int mCount = 0;
 };
 
@@ -232,22 +297,35 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
     }
 }
 
-/// What was played between two takes belongs to neither.
-TEST_F(BandThreads, PlaysOnBetweenTakes) {
-    Begin(1);
-    player->Play();
-    for (int take = 0; take < 3; ++take) {
-        RunCycles(15000);
-        PunchIn();
-        if (take == 0) {  // nobody has listened to the input before: it begins with what is heard from now on
-            mTakes.back().start += kDelay;
-            mTakes.back().firstHeard += kDelay;
+/// They try a passage again and again, and begin to record at any moment. What was played before, or between two takes,
+/// belongs to neither.
+TEST_F(BandThreads, PlaysToWhatIsHeardHoweverATakeBeginsAndEnds) {
+    for (unsigned seed = 1; seed <= 60 && !HasFailure(); ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Begin(seed);
+        for (int take = 0; take < 4; ++take) {
+            if (Pick(4) > 0) player->Play();
+            for (std::int64_t event = Pick(4); event > 0; --event) Rehearse();
+            PunchIn();
+            for (std::int64_t event = 1 + Pick(2); event > 0; --event) {
+                RunCycles(1 + Pick(10000));
+                if (Pick(2) == 0) Pause();
+            }
+            if (Pick(3) == 0) {
+                player->SetLooping(false);
+                player->SetStopAtEndTime(true);
+                player->SetEndTime(player->GetPosition() + 1 + Pick(10000));
+                for (; !player->IsStopped(); store.Pump()) RunCycles(1000);
+                player->SetStopAtEndTime(false);
+            }
+            RunCycles(Pick(10000));
+            if (Pick(2) == 0) Stop();
+            PunchOut();
         }
-        RunCycles(15000);
-        PunchOut();
+        player->StopSynchronous(true, true);
+        ExpectTakes();
+        Use({});
     }
-    player->StopSynchronous(true, true);
-    ExpectTakes();
 }
 
 }  // namespace

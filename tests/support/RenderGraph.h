@@ -117,7 +117,7 @@ public:
             RenderSide guard;
             queue->PumpFromRealtimeThread();
             context->GetAutomationPass()->MoveTo({position, kBlock}, true);
-            (*inTracks.begin())->AddToAudioInput(input.data(), kBlock, 0);
+            (*inTracks.begin())->AddToAudioInput(input.data(), kBlock);
             for (const TrackPtr& track : inTracks) hasOutput = track->GetAudioData(position, &line, kBlock, false);
         }
         position += kBlock;

@@ -60,7 +60,6 @@ void AudioSequencePlaybackStream::SetPunchOutTime(std::int64_t inTime) {
 
 void AudioSequencePlaybackStream::StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing) {
     if (mSequenceRenderer->IsRunning()) mSequenceRenderer->Stop();
-    UpdateDeviceLatency();
     mSequenceRenderer->Start(inPosition, mOrder, static_cast<std::int32_t>(inBlockSize), true, inIsScrubbing);
 }
 
@@ -68,28 +67,22 @@ void AudioSequencePlaybackStream::Start() {
     StartRenderer(GetPosition(), GetSampleSize(), IsScrubbing());
 }
 
-void AudioSequencePlaybackStream::UpdateDeviceLatency() {
-    mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
-                                                                : GetOutputLatency() + GetInputLatency());
-}
-
 void AudioSequencePlaybackStream::Process() {
-    UpdateDeviceLatency();  // the device has perhaps only just begun
     mStreamReady = 1;
     if (IsStartPending()) BroadcastStreamReadySignal();
 }
 
 // ---- Pausing and stopping
 
-/// A block that the clock has counted is played and recorded whole, so both stop between two cycles.
+/// A block that the clock has counted is played whole, so both stop between two cycles. The renderer of a recording
+/// still takes what was played to the last ones.
 void AudioSequencePlaybackStream::Pause() {
     {
         const lumaudiodevice::CyclePause pause;
-        FetchKeptInput();
         mSequenceRenderer->Pause();
         MeteredPlaybackStream::Pause();
     }
-    mSequenceRenderer->Stop();
+    if (!IsRecording()) mSequenceRenderer->Stop();
 }
 
 void AudioSequencePlaybackStream::RestartRenderer() {
@@ -184,20 +177,6 @@ bool AudioSequencePlaybackStream::Render(std::int64_t inPosition, std::int64_t i
     mSequenceRenderer->SetIsScrubbing(scrubs);
     return mSequenceRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort, speed < 0.0f,
                                            fadesIn, fadesOut);
-}
-
-void AudioSequencePlaybackStream::FetchInput() {
-    const auto input = lumaudiodevice::GetCurrentStream(true);
-    if (!input || input->GetNumSamplesKept() == 0) return;  // nothing is worth a pause
-    const lumaudiodevice::CyclePause pause;
-    FetchKeptInput();
-}
-
-void AudioSequencePlaybackStream::FetchKeptInput() {
-    const auto input = lumaudiodevice::GetCurrentStream(true);
-    if (!input || input->GetNumSamplesKept() == 0) return;
-    mSequenceRenderer->FetchInput();
-    input->Forget();
 }
 
 // ---- Signals and messages

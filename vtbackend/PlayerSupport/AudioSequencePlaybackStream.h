@@ -57,7 +57,7 @@ public:
     void UpdateAutomation(std::int64_t inPosition) override {
         mSequenceRenderer->UpdateAutomationForRendering(inPosition);
     }
-    void FetchInput() override;
+    void TakeInput() override { mSequenceRenderer->TakeInput(); }
     zedevirav::PlayListData GetPlayList() const override;
 
     bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override {
@@ -104,8 +104,6 @@ private:
     bool IsAtRest() const { return !IsUnderWay() || IsPaused(); }
     void ChooseComponents();
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
-    void UpdateDeviceLatency();
-    void FetchKeptInput();  // between two cycles
 
     AudioSequenceRenderer::Ptr mSequenceRenderer;
     zedevirav::PlayOrder mOrder;  // that the renderer plays

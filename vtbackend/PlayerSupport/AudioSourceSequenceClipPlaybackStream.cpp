@@ -44,11 +44,6 @@ auto AudioSourceSequenceClipPlaybackStream::GetClip() const -> ClipPtr {
     return mClip;
 }
 
-void AudioSourceSequenceClipPlaybackStream::SetPunchInTime(std::int64_t inTime) {
-    AudioSourceSequencePlaybackStream::SetPunchInTime(inTime);
-    SetAudioInputSourceOffset(inTime == kInvalidPunchTime ? 0 : inTime);
-}
-
 void AudioSourceSequenceClipPlaybackStream::SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
     RemapChannelOrdering(GetAudioFormat().GetChannelLayout(), inLayout, mInputOrder);
     mOrderedInput.resize(mInputOrder.size());
@@ -62,11 +57,11 @@ void AudioSourceSequenceClipPlaybackStream::OpenFile(PlayerAudioFileInterface& i
     mClip->SetRecordedVirtualAudioFile(ioFile.GetVirtualAudioFile());
 }
 
-/// The session holds the input back until what was played to the first block comes in.
-void AudioSourceSequenceClipPlaybackStream::WriteAudioData(float** inChannels, std::int64_t, std::int64_t inCount) {
+void AudioSourceSequenceClipPlaybackStream::WriteAudioData(float** inChannels, std::int64_t inTime,
+                                                           std::int64_t inCount) {
     for (std::size_t c = 0; c < mOrderedInput.size(); ++c) mOrderedInput[c] = inChannels[mInputOrder[c]];
-    AudioSourceSequencePlaybackStream::WriteAudioData(mOrderedInput.empty() ? inChannels : mOrderedInput.data(),
-                                                      GetCurrentRenderPosition(), inCount);
+    AudioSourceSequencePlaybackStream::WriteAudioData(mOrderedInput.empty() ? inChannels : mOrderedInput.data(), inTime,
+                                                      inCount);
 }
 
 /// What comes from now on is counted, but no longer recorded.

@@ -7,7 +7,8 @@ namespace vtb {
 
 class AudioSourceSequenceClip;
 
-/// Records into the document of one clip of a session. Made for one recording.
+/// Records into the document of one clip of a session. Made for one recording. Its times are those of the session; the
+/// input source offset is where the document begins.
 class AudioSourceSequenceClipPlaybackStream final : public AudioSourceSequencePlaybackStream, public RecordingStream {
 public:
     using ClipPtr = boost::intrusive_ptr<AudioSourceSequenceClip>;
@@ -15,20 +16,18 @@ public:
     AudioSourceSequenceClipPlaybackStream(ClipPtr inClip, StreamPtr inPrefetchStream, std::int64_t inSampleRate,
                                           std::int64_t inBlockSize, int inChannelCount);
 
-    /// Counted from the beginning of playback, like all positions of this stream. There the document begins.
-    void SetPunchInTime(std::int64_t inTime) override;
     /// The speakers in whose order the input comes. Unless they are those of the clip, channels keep their number.
     void SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
-    void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
+    void WriteAudioData(float** inChannels, std::int64_t inTime, std::int64_t inCount) override;
     void MarkDroppedSamplesDuringRecording() override;
     ClipPtr GetClip() const override;
     AudioContentWriter* GetContentWriter() override { return this; }
-    void Start() override { AudioSourceSequencePlaybackStream::Start(); }
     void PunchOut() override;
     bool IsPunchedOut() const { return mIsPunchedOut; }
 
 private:
     void OpenFile(PlayerAudioFileInterface& ioFile) override;
+    bool JoinsPlayback() const override { return true; }
 
     const ClipPtr mClip;
     std::vector<std::uint64_t> mInputOrder;  // the input channel for each of the clip's; empty: by number

@@ -1,6 +1,7 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Step.h"
+#include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
@@ -10,8 +11,6 @@
 
 namespace vtb {
 
-using zedevirav::RealtimeMessage;
-using zedevirav::RealtimeMultiMessage;
 using zodedezezuriz::AudioFormat;
 
 // ---- The file
@@ -58,8 +57,8 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
         source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr;
     AudioSequencePlaybackStream::RecordPending();
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
-    mWritePosition = kNone;
-    mIsRecordedToMusic = IsUnderWay() || GetPunchInTime() != kNone;
+    mWritePosition = mHeardSince = kNone;
+    mJoinsPlayback = JoinsPlayback();
     mTake = std::make_shared<Take>(mDocument, file);
     mRecordingEnd = kNone;
     if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
@@ -67,34 +66,10 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     mRenderer->SetRecording(true);
 }
 
-/// Finds out on the render side where input is being recorded, and tells the listeners of the stream.
-class AudioSourceSequencePlaybackStream::GetPunchInMessage : public RealtimeMessage {
-public:
-    explicit GetPunchInMessage(boost::intrusive_ptr<AudioSourceSequencePlaybackStream> inStream)
-        : mStream(std::move(inStream)) {}
-
-    Result ExecuteOnRealtimeThread() override {
-        mPosition = mStream->mWritePosition;
-        return kGoOn;
-    }
-    Result ExecuteOnControlThread() override {
-        if (mPosition == kNone) return mStream->IsStopped() ? kFinished : kGoOn;
-        mStream->SendPunchedInSignal(mPosition);
-        return kFinished;
-    }
-
-private:
-    const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> mStream;
-    std::int64_t mPosition = kNone;
-};
-
 /// The last step of the beginning: no effect refuses any more, and an older file of that name may go.
-boost::intrusive_ptr<RealtimeMessage> AudioSourceSequencePlaybackStream::CreateRecordMessage() {
+boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioSourceSequencePlaybackStream::CreateRecordMessage() {
     if (mTake && mTake->GetFile()) OpenFile(*mTake->GetFile());
-    const boost::intrusive_ptr<RealtimeMultiMessage> bundle(new RealtimeMultiMessage(2));
-    bundle->AddMessage(new RecordMessage(this));
-    if (IsPlaying()) bundle->AddMessage(new GetPunchInMessage(this));
-    return bundle;
+    return AudioSequencePlaybackStream::CreateRecordMessage();
 }
 
 void AudioSourceSequencePlaybackStream::OpenFile(PlayerAudioFileInterface& ioFile) {
@@ -114,49 +89,55 @@ void AudioSourceSequencePlaybackStream::StopRecord() {
 
 // ---- The render side
 
-/// The position is what was heard when the input was played. Without music, nothing of it is left out.
-void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t inPosition,
-                                                       std::int64_t inCount) {
-    if (mWritePosition == kNone)
-        mWritePosition = inPosition + (mIsRecordedToMusic ? 0 : mRenderer->GetTrackGroupRenderer()->GetInputDelay());
-    if (IsPlaying() && IsRecording() && !IsPaused() && !mIsPunchedOut) PutPunchedAudioData(inChannels, inCount);
-    mWritePosition += inCount;
+bool AudioSourceSequencePlaybackStream::IsPlayedToMusic() const {
+    return mJoinsPlayback || GetPunchInTime() != kNone;
 }
 
-/// Before playback began, nobody played to it.
-std::int64_t AudioSourceSequencePlaybackStream::GetFirstPosition() const {
-    const std::int64_t punchIn = GetPunchInTime();
-    if (punchIn != kNone || !mIsRecordedToMusic) return punchIn;
-    return IsLooping() ? GetLoopBackTime() : GetStartTime();
+/// It begins with what was played since the last start, jump or pause: what comes in at first may be older.
+void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t inTime, std::int64_t inCount) {
+    using zedevirav::HeardTimeline;
+    if (!IsPlaying() || !IsRecording() || mIsPunchedOut) return;
+    const HeardTimeline& heard = zedevirav::AudioDeviceRenderer::Instance().GetHeardTimeline();
+    if (mHeardSince == kNone) {
+        const HeardTimeline::Piece now = heard.Find(inTime);
+        if (!now.isHeard) return;
+        mHeardSince = now.start;
+    }
+    const std::int64_t start = inTime - (IsPlayedToMusic() ? heard.GetDelay() : 0), end = start + inCount;
+    for (std::int64_t time = std::max<std::int64_t>(start, mHeardSince); time < end;) {
+        const HeardTimeline::Piece piece = heard.Find(time);
+        const std::int64_t next = std::min(piece.end, end);
+        if (piece.isHeard) PutPlayedInput(inChannels, time - start, piece.GetPosition(time), next - time);
+        time = next;
+    }
 }
 
-/// A block with the punch-in inside goes on to its end, even when it has the punch-out inside as well.
-void AudioSourceSequencePlaybackStream::PutPunchedAudioData(float** inChannels, std::int64_t inCount) {
-    const std::int64_t position = mWritePosition, end = position + inCount;
-    const std::int64_t first = GetFirstPosition(), punchOut = GetPunchOutTime();
-    const bool hasFirst = first != kNone, hasPunchOut = punchOut != kNone && !IsLooping();
-    if (hasFirst && end <= first) return;
-    if (hasPunchOut && position >= punchOut) return;
-
-    std::int64_t skip = 0, count = inCount;
-    if (hasFirst && position <= first)
-        skip = first - position;
-    else if (hasPunchOut && punchOut <= end)
-        count = punchOut - position;
-    if (!PutAudioDataFrom(inChannels, skip, position + skip, count - skip)) MarkDroppedSamplesDuringRecording();
-}
-
-/// What the offset moves to before the document is left out as well.
-bool AudioSourceSequencePlaybackStream::PutAudioDataFrom(float** inChannels, std::int64_t inSkip,
-                                                         std::int64_t inPosition, std::int64_t inCount) {
-    const std::int64_t position = inPosition - mInputSourceOffset;
-    const std::int64_t before = std::clamp<std::int64_t>(-position, 0, inCount), skip = inSkip + before;
-    if (skip < 1) return PutAudioData(position, inCount, inChannels);
-    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + skip;
-    return PutAudioData(position + before, inCount - before, mShiftedChannels.data());
+/// What lies before the punch-in or, because of the offset, before the document is left out.
+void AudioSourceSequencePlaybackStream::PutPlayedInput(float** inChannels, std::int64_t inStart,
+                                                       std::int64_t inPosition, std::int64_t inCount) {
+    const std::int64_t punchIn = GetPunchInTime(), punchOut = GetPunchOutTime();
+    std::int64_t skip = 0;
+    if (mWritePosition == kNone) {
+        const std::int64_t first = std::max<std::int64_t>(mInputSourceOffset, punchIn == kNone ? 0 : punchIn);
+        skip = std::max<std::int64_t>(first - inPosition, 0);
+        if (skip >= inCount) return;
+        mWritePosition = inPosition + skip;
+    }
+    std::int64_t count = inCount - skip;
+    if (punchOut != kNone && !IsLooping()) count = std::min(count, punchOut - mWritePosition);
+    if (count <= 0) return;
+    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + inStart + skip;
+    if (!PutAudioData(mWritePosition, count, mShiftedChannels.data())) MarkDroppedSamplesDuringRecording();
+    mWritePosition += count;
 }
 
 // ---- Into the document, on the control thread
+
+/// Edits move its place from now on, though none of it has been written yet.
+void AudioSourceSequencePlaybackStream::OnRecordingBegun(std::int64_t inPosition) {
+    if (mJoinsPlayback) SendPunchedInSignal(inPosition);
+    OnRecorded(inPosition, 0);
+}
 
 void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std::int64_t) {
     std::vector<bool> channels;
@@ -164,14 +145,14 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
         channels.push_back(mInputChannelMap[static_cast<std::ptrdiff_t>(c)] != -1);
     const std::shared_ptr<Take> take = mTake;
     if (!take) return;
-    take->Grow(inPosition, channels);
+    take->Grow(inPosition - mInputSourceOffset, channels);
     if (take == mTake) take->ReserveRoom(GetReserveEnd(take->GetEnd()));  // else a listener has ended it
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
 /// them when these are nearly reached.
 std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd) const {
-    if (GetStopAtEndTime() && HasEndTime()) return GetEndTime();
+    if (GetStopAtEndTime() && HasEndTime()) return GetEndTime() - mInputSourceOffset;
     if (IsStopPending() || !IsRecording()) return inEnd;
     constexpr std::int64_t kStepSeconds = 10, kLeastSeconds = 2;
     const std::int64_t rate = mDocument->GetSampleRate(), step = kStepSeconds * rate;
@@ -185,7 +166,7 @@ void AudioSourceSequencePlaybackStream::OnAudioInputSourceReady(
     if (!inFile || !take) return;
     const std::int64_t duration = mDocument->GetDuration();
     take->End();
-    mRecordingEnd = take->GetEnd();
+    mRecordingEnd = take->IsEmpty() ? 0 : take->GetEnd();
     if (GetStopAtEndTime() && HasEndTime())
         SetPosition(GetEndTime());
     else if (!take->IsEmpty())

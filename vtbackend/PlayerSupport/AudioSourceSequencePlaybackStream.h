@@ -26,9 +26,8 @@ class Take;
 
 /// Plays a waveform document and records into it.
 ///
-/// Recorded input has three clocks. In the document it stands where the first block was written, less the input source
-/// offset; in its file it begins at 0; the renderer's position jumps with loops. So only the first sample is placed by
-/// a position, and the take joins the others to it.
+/// A take lies where it was played: its first sample where that was heard, less the input source offset, and the others
+/// behind it, whatever loops and jumps there are. In its file it begins at 0.
 ///
 /// The source is split by topic: .cpp plays, .Recording.cpp records.
 class AudioSourceSequencePlaybackStream : public AudioSequencePlaybackStream, public AudioContentWriter {
@@ -67,19 +66,21 @@ public:
     void RecordPending() override;
     boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateRecordMessage() override;
     void StopRecord() override;
-    void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
+    void WriteAudioData(float** inChannels, std::int64_t inTime, std::int64_t inCount) override;
     /// On the render side, when samples were lost because nobody took the earlier ones.
     virtual void MarkDroppedSamplesDuringRecording() {}
 
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    void OnRecordingBegun(std::int64_t inPosition) override;
     void OnRecorded(std::int64_t inPosition, std::int64_t inCount) override;
-    virtual void OpenFile(PlayerAudioFileInterface& ioFile);  // of a recording that begins
+    // Of a recording that begins
+    virtual bool JoinsPlayback() const { return IsUnderWay(); }
+    virtual void OpenFile(PlayerAudioFileInterface& ioFile);
 
     std::atomic<bool> mIsPunchedOut{false};  // input is counted, but no longer recorded
 
 private:
-    class GetPunchInMessage;
     using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
     using ComponentPtr = boost::intrusive_ptr<AudioComponent>;
     static constexpr std::int64_t kNone = kInvalidPunchTime;
@@ -96,9 +97,8 @@ private:
     void UpdateInputChannelMap();
 
     void CreateInputSource();
-    void PutPunchedAudioData(float** inChannels, std::int64_t inCount);
-    bool PutAudioDataFrom(float** inChannels, std::int64_t inSkip, std::int64_t inPosition, std::int64_t inCount);
-    std::int64_t GetFirstPosition() const;
+    bool IsPlayedToMusic() const;  // else nothing that comes in is left out
+    void PutPlayedInput(float** inChannels, std::int64_t inStart, std::int64_t inPosition, std::int64_t inCount);
     std::int64_t GetReserveEnd(std::int64_t inEnd) const;
     void OnAudioInputSourceReady(const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile);
 
@@ -119,8 +119,9 @@ private:
 
     // The render side's
     std::atomic<std::int64_t> mInputSourceOffset{0};
-    std::atomic<bool> mIsRecordedToMusic{false};      // there was something to hear before it began
-    std::atomic<std::int64_t> mWritePosition{kNone};  // of the next input block
+    std::atomic<bool> mJoinsPlayback{false};
+    std::atomic<std::int64_t> mHeardSince{kNone};     // the device's time, since when it could be played to
+    std::atomic<std::int64_t> mWritePosition{kNone};  // of the next sample, when there was a first one
     std::vector<float*> mShiftedChannels;
 };
 

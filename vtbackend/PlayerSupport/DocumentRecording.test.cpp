@@ -12,6 +12,7 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
+#include <random>
 #include <stdexcept>
 #include <thread>
 #include <utility>
@@ -134,7 +135,8 @@ TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
     ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 5000, 29700));
 }
 
-/// It is played at normal speed from the punch-in on, whatever is left of the other one.
+/// It is played at normal speed from the punch-in on, whatever is left of the other one. What was played to that has no
+/// place.
 TEST_F(DocumentRecordingThreads, APunchInAtAnotherSpeedLeavesNoGap) {
     constexpr std::int64_t kCycle = 1000;
     const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
@@ -150,8 +152,8 @@ TEST_F(DocumentRecordingThreads, APunchInAtAnotherSpeedLeavesNoGap) {
         Run(30000, kCycle, input);
         player->StopSynchronous(true, true);
         ASSERT_TRUE(result);
-        EXPECT_EQ(result->length, 30000);
-        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, result->start));
+        EXPECT_EQ(result->length, 30000 - kCycle);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, kCycle, 30000 - kCycle, result->start));
     }
 }
 
@@ -221,6 +223,85 @@ TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
         EXPECT_EQ(result->start, isByHand ? kPunchIn - kDelay : kPunchIn);
         EXPECT_EQ(result->start + result->length, kEnd - kDelay);
         ExpectSame(test::ReadAll(*document), before);
+    }
+}
+
+/// Between his takes he listens to other places, and speaks in the pauses.
+TEST_F(DocumentRecordingThreads, WhoPlaysWhatHeHearsChangesNothingWheneverHeBegins) {
+    constexpr std::int64_t kCycle = 1000, kDelay = 1300 + 1500 + kCycle;
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    lumaudiodevice::UseManualDevice(
+        {.inputLayout = stereo, .outputLayout = stereo, .inputLatency = 1300, .outputLatency = 1500});
+    const Channels before = test::ReadAll(*document);
+    test::Samples heard = MakeNoise(kDelay, 5);
+    const auto run = [&](std::int64_t inCycles) {
+        for (; inCycles > 0; --inCycles) {
+            const test::Samples input(heard.end() - kDelay, heard.end());
+            const std::int64_t position = player->GetPosition();
+            Run(kCycle, kCycle, {input, input});
+            const bool isPlaying = player->GetPosition() > position;
+            const test::Samples next = isPlaying ? before[0] : MakeNoise(kCycle, 6);
+            const auto first = next.begin() + (isPlaying ? position : 0);
+            heard.insert(heard.end(), first, first + kCycle);
+        }
+    };
+    Stream().SetEnabledChannelsForRecording({true, false});
+    std::mt19937 random(1);
+    const auto pick = [&](int inBelow) { return std::uniform_int_distribution(0, inBelow - 1)(random); };
+    for (int take = 0; take < 50 && !HasFailure(); ++take) {
+        SCOPED_TRACE(take);
+        result.reset();
+        std::int64_t since = 1000 * pick(50);
+        player->SetPosition(since);
+        player->Play();
+        run(pick(8));
+        if (pick(2) == 0) player->SetPosition(since = 1000 * pick(50));
+        run(pick(8));
+        if (pick(2) == 0) {
+            player->Pause();
+            run(pick(8));
+            since = player->GetPosition();
+        }
+        const std::int64_t start = std::max(since, player->GetPosition() - kDelay);
+        player->Record();
+        run(10 + pick(10));
+        const std::int64_t end = player->GetPosition() - kDelay;
+        player->StopSynchronous(true, true);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->start, start);
+        EXPECT_EQ(result->length, end - start);
+        ExpectSame(test::ReadAll(*document), before);
+    }
+}
+
+/// Its first samples still wait to be written.
+TEST_F(DocumentRecordingThreads, ATakeMovesWithWhatIsCutBeforeItRightAfterItsBeginning) {
+    constexpr std::int64_t kCut = 20000, kBefore = 5000;
+    const Channels input{MakeNoise(50000, 5), MakeNoise(50000, 6)};
+    player->SetPosition(kLength);
+    player->Record();
+    Run(kBefore, 1000, input);
+    store.PumpUntil([&] { return document->GetDuration() > kLength; });
+    EXPECT_TRUE(document->RemoveAudio(0, kCut, true));
+    Run(50000 - kBefore, 1000,
+        {{input[0].begin() + kBefore, input[0].end()}, {input[1].begin() + kBefore, input[1].end()}});
+    player->StopSynchronous(true, true);
+    ExpectSame(test::Read(*document, kLength - kCut, 50000), input);
+}
+
+/// The first one leaves the position at its end.
+TEST_F(DocumentRecordingThreads, ATimedTakeMayBeTriedAgain) {
+    constexpr std::int64_t kStart = 10000, kEnd = 30000;
+    player->SetPosition(kStart);
+    player->SetEndTime(kEnd);
+    player->SetStopAtEndTime(true);
+    for (unsigned take = 0; take < 2; ++take) {
+        result.reset();
+        const Channels before = test::ReadAll(*document), input{MakeNoise(kEnd, take), MakeNoise(kEnd, take + 2)};
+        player->Record();
+        Run(kEnd, 1000, input);
+        store.PumpUntil([&] { return player->IsStopped(); });
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, kEnd - kStart, kStart));
     }
 }
 
@@ -363,6 +444,20 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     ExpectSame(test::Read(*document, rest, 1000),
                {test::Samples(before[0].begin() + rest, before[0].begin() + rest + 1000),
                 test::Samples(before[1].begin() + rest, before[1].begin() + rest + 1000)});
+}
+
+/// His last two seconds wait in memory, and the drive has room that the engine only keeps free.
+TEST_F(DocumentRecordingThreads, WhoStopsItBecauseTheDiskIsFullKeepsItsEnd) {
+    constexpr std::int64_t kFull = 100000, kWritten = 98304, kEnd = 196000;
+    const Channels input{MakeNoise(kEnd, 5), MakeNoise(kEnd, 6)};
+    player->Record();
+    Run(kFull, 1000, input);
+    const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
+    store.PumpUntil([&] { return file->GetSampleCount() >= kWritten; });
+    store.SetFree(90 << 20);
+    Run(kEnd - kFull, 1000, {{input[0].begin() + kFull, input[0].end()}, {input[1].begin() + kFull, input[1].end()}});
+    player->StopSynchronous(true, true);
+    ExpectSame(test::Read(*document, 0, kEnd), input);
 }
 
 TEST_F(DocumentRecordingThreads, NeedsNoRoomOnAFullDiskBeforeItBegins) {

@@ -5,6 +5,7 @@
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
@@ -17,6 +18,19 @@ namespace vtb {
 using vidavad::threads::RecursiveMutex;
 using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
+
+namespace {
+
+void MoveClip(MultitrackSequence& ioSession, const AudioSourceSequenceClip::Ptr& inClip, std::int64_t inStart) {
+    const boost::intrusive_ptr<Track> track = ioSession.TrackForClip(inClip);
+    if (!track || inClip->GetStartTime() == inStart) return;
+    const ClipMove::Ptr move(new ClipMove(inClip, track));
+    move->destStart = inStart;
+    move->destEnd = inStart + inClip->GetDuration();
+    ioSession.MoveClips({move});
+}
+
+}  // namespace
 
 // ---- What records
 
@@ -50,16 +64,20 @@ auto MultitrackSequencePlaybackStream::PrepareTrackForRecord(const AudioClipTrac
     return last == clips.rend() ? nullptr : PrepareClipForRecord(*inTrack, *last);
 }
 
-/// Recording begins with playback, and the take lies where it was played. A clip without audio moves there; any other
-/// stays, and what was played before its start or its punch-in is not recorded. The stream counts from the beginning of
-/// playback.
+/// The take lies where it was played. A clip without audio moves there; any other stays, and what was played before its
+/// start or its punch-in is not recorded.
 void MultitrackSequencePlaybackStream::PlaceTake(AudioSourceSequenceClipPlaybackStream& ioStream,
                                                  const AudioSourceSequenceClip& inClip) const {
     const bool isEmpty = inClip.GetTrueAudioSourceSequence()->GetDuration() == 0;
-    if (isEmpty && !inClip.HasPunchIn() && !inClip.HasPunchOut())
-        return mRenderer->PlaceRecordedClips({&ioStream}, GetStartTime());
-    const std::int64_t start = inClip.GetStartTime() - GetStartTime();
-    if (inClip.HasPunchIn() || start > 0) ioStream.SetPunchInTime(start);
+    if (isEmpty && !inClip.HasPunchIn() && !inClip.HasPunchOut()) {
+        ioStream.ConnectPunchedIn([document = mDocument, stream = &ioStream](std::int64_t inPosition) {
+            stream->SetAudioInputSourceOffset(inPosition);
+            MoveClip(*document, stream->GetClip(), inPosition);
+        });
+        return;
+    }
+    const std::int64_t start = inClip.GetStartTime();
+    ioStream.SetPunchInTime(start);
     if (inClip.HasPunchOut()) ioStream.SetPunchOutTime(start + inClip.GetDuration());
     ioStream.SetAudioInputSourceOffset(start - inClip.GetContentInPoint());
 }
@@ -70,9 +88,6 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     const RecordingStreamPtr stream(new AudioSourceSequenceClipPlaybackStream(
         inClip, nullptr, format.GetSampleRate(), GetSampleSize(), static_cast<int>(format.GetChannelCount())));
     stream->SetInputOnly(true);
-    stream->SetInputLatency(GetInputLatency());
-    stream->SetOutputLatency(GetOutputLatency());
-    stream->SetIsMME(IsMME());
     stream->SetMasterInputPortID(inTrack.GetInputPortID());
     stream->SetInputLayout(inTrack.GetAudioFormat().GetChannelLayout());
     stream->SetLooping(IsLooping());
@@ -80,13 +95,11 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     if (HasEndTime()) stream->SetEndTime(GetEndTime());
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
-    const std::int64_t length = inClip->GetDuration();
-    const bool isUnderWay = IsUnderWay(), hasPunchOut = inClip->HasPunchOut() && !isUnderWay;
-    if (!isUnderWay) PlaceTake(*stream, *inClip);
+    PlaceTake(*stream, *inClip);
     inClip->SetPunchedOutManually(false);
     // Before anybody else hears of it: the next recording may begin then.
     stream->GetAudioInputSource()->GetAudioInputSourceReadySignal().connect(
-        [stream = stream.get(), hasPunchOut, length](const auto&) {
+        [stream = stream.get(), hasPunchOut = inClip->HasPunchOut(), length = inClip->GetDuration()](const auto&) {
             if (!hasPunchOut || stream->IsPunchedOut())
                 TrimRecordedClip(*stream, stream->GetRecordingEndTime(), length);
         });
@@ -113,14 +126,20 @@ void MultitrackSequencePlaybackStream::RecordPending() {
     PassThroughRecordingFinishedGate(nullptr);
     mJoinsPlayback = IsUnderWay();
     PrepareForRecord();
+    if (mJoinsPlayback && !mRecordingStreams.empty())
+        mPunchIn = mRecordingStreams.front()->ConnectPunchedIn(
+            [this](std::int64_t inPosition) { SendPunchedInSignal(inPosition); });
     mRenderer->SetRecording(true);
     Playable::RecordPending();
 }
 
 void MultitrackSequencePlaybackStream::Record() {
     Playable::Record();
-    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Record();
-    mRenderer->SetRecordingStreams({mRecordingStreams.begin(), mRecordingStreams.end()}, mJoinsPlayback);
+    for (const RecordingStreamPtr& stream : mRecordingStreams) {
+        stream->Record();
+        if (mJoinsPlayback) stream->Start();
+    }
+    mRenderer->SetRecordingStreams({mRecordingStreams.begin(), mRecordingStreams.end()});
 }
 
 void MultitrackSequencePlaybackStream::StopRecord() {
@@ -160,6 +179,7 @@ void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const Audio
     if (!IsRecording() || !inTrack->IsArmedForRecord() || std::ranges::any_of(mRecordingStreams, records)) return;
     const RecordingStreamPtr stream = PrepareClipForRecord(*inTrack, inClip);
     stream->Record();
+    stream->Start();
     GetMessageQueue()->Post(stream->CreateRecordMessage());
     mRenderer->SetTrackRecordingStream(inTrack, stream);
     mRecordingStreams.push_back(stream);
@@ -185,7 +205,7 @@ void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
         else
             mRenderer->SetRecording(false);
         mRenderer->MonitorInputOnly(inMonitoring);
-        if (inMonitoring)
+        if (inMonitoring || IsRecording())
             mRenderer->Start(GetStartTime(), GetEndTime(), 0, zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize,
                              false, false);
     }

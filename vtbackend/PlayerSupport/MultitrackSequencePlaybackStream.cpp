@@ -40,7 +40,6 @@ void MultitrackSequencePlaybackStream::ConnectDocument() {
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
     follow(mDocument->ConnectDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
     follow(mDocument->ConnectContentDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
-    follow(mRenderer->ConnectPunchedIn([this](std::int64_t inPosition) { SendPunchedInSignal(inPosition); }));
 }
 
 // ---- Transport
@@ -61,7 +60,6 @@ void MultitrackSequencePlaybackStream::Start() {
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Start();
     mRenderer->UpdateTrackInitialDelayForClips();
     if (IsInputMonitoring()) mRenderer->MonitorInputOnly(false);
-    mRenderer->SetIsMME(IsMME());
     if (IsArmedForRecord()) mRenderer->PumpInput(true);
     AudioSequencePlaybackStream::Start();
     AudioPlaybackStream::Start();
@@ -84,19 +82,16 @@ void MultitrackSequencePlaybackStream::StopSynchronous() {
     RunWaitingMessages();
 }
 
-/// Musicians hear themselves meanwhile. A recording waits, and goes on with the input where the pause has left it.
+/// Musicians hear themselves meanwhile.
 void MultitrackSequencePlaybackStream::Pause() {
     AudioSequencePlaybackStream::Pause();
-    mInputPosition = mRenderer->GetInputPosition();
     if (IsInputMonitoring()) SetInputMonitoring(true);
 }
 
 void MultitrackSequencePlaybackStream::Unpause() {
     mRenderer->MonitorInputOnly(false);
     mRenderer->SetRecording(IsRecording());
-    RestartRenderer();
-    mRenderer->SetInputPosition(mInputPosition);
-    MeteredPlaybackStream::Unpause();
+    AudioSequencePlaybackStream::Unpause();
 }
 
 /// Whoever has scrubbed in a pause hears the input again.

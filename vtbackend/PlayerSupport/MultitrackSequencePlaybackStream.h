@@ -89,10 +89,9 @@ private:
     const boost::intrusive_ptr<MultitrackSequencePrefetchStream> mSessionPrefetchStream;
     boost::intrusive_ptr<MultitrackSequenceRenderer> mRenderer;
     std::vector<boost::signals2::scoped_connection> mConnections;
-    bool mJoinsPlayback = false;                        // the recording began when playback was under way
+    bool mJoinsPlayback = false;                        // the recording begins while playback is under way
+    boost::signals2::scoped_connection mPunchIn;        // tells hosts of it
     std::vector<RecordingStreamPtr> mRecordingStreams;  ///< by track; a new recording or a stop lets go of them
-
-    std::int64_t mInputPosition = 0;  ///< of the renderer, when it paused
 };
 
 }  // namespace vtb

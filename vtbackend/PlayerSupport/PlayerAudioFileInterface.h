@@ -46,6 +46,7 @@ public:
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     std::int64_t GetSampleCount() override;
     void EndWrite() override;
+    void PrepareForLastWrites() override { mTakesLastRoom = true; }
 
     /// Samples that follow each other in the file, and the peaks of each channel.
     struct WrittenAudio {
@@ -69,6 +70,7 @@ private:
     std::optional<vidavad::UTF16String> mPath;  // of a WAVE file that is yet to be made
     FilePtr mFile;
     bool mIsRefusalTold = false;  // until a write succeeds
+    bool mTakesLastRoom = false;
 
     std::mutex mPeaksLock;                     ///< guards what follows
     std::vector<pk::PeakChannel::Ptr> mPeaks;  ///< of what nobody has taken yet; empty when there is nothing

@@ -16,7 +16,6 @@
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
-#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
 #include <atomic>
@@ -76,10 +75,9 @@ protected:
     /// What was played to a place on the timeline arrives a little later, and belongs there.
     void ExpectInput(const AudioSourceSequenceClip& inClip, const test::Samples& inInput, std::int64_t inCount) {
         const Channels recorded = test::ReadAll(*inClip.GetTrueAudioSourceSequence());
-        const auto latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
         ASSERT_EQ(std::ssize(recorded[0]), inCount);
         EXPECT_EQ(inClip.GetDuration(), inCount);
-        const auto first = inInput.begin() + inClip.GetStartTime() + latency;
+        const auto first = inInput.begin() + inClip.GetStartTime() + kBlock;
         test::ExpectSame(recorded, {test::Samples(first, first + inCount)});
     }
 
@@ -109,9 +107,8 @@ TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn
     Feed(input, 10000);
     EXPECT_TRUE(player->IsPlaying());
     player->StopSynchronous(true, true);
-    const std::int64_t latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
-    EXPECT_EQ(left->GetStartTime(), 20000 - latency);
-    EXPECT_EQ(right->GetStartTime(), 30000 - latency);
+    EXPECT_EQ(left->GetStartTime(), 20000 - kBlock);
+    EXPECT_EQ(right->GetStartTime(), 30000 - kBlock);
     ExpectInput(*left, input[0], 30000);
     ExpectInput(*right, input[1], 35000);
 }
@@ -305,7 +302,7 @@ TEST_F(SessionRecordingThreads, ARecordingThatBeginsAfterAPauseLiesWhereItWasPla
     Stream().PunchInRecordingStreamForClip(second, right);
     Feed(input, 20000);
     player->StopSynchronous(true, true);
-    EXPECT_EQ(right->GetStartTime(), 20000 - Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency());
+    EXPECT_EQ(right->GetStartTime(), 20000 - kBlock);
     ExpectInput(*left, input[0], 39000);
     ExpectInput(*right, input[1], 20000);
 }
@@ -509,14 +506,10 @@ TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
         run(kLength - player->GetPosition());
         player->StopSynchronous(true, true);
 
-        // What came back while it paused is lost.
-        test::Samples expected = music;
         const std::int64_t start = clip->GetStartTime();
-        const std::int64_t lost = std::max<std::int64_t>(pausedAt - kDelay, 0);
-        std::fill(expected.begin() + lost, expected.begin() + std::max<std::int64_t>(pausedAt, 0), 0.0f);
-        EXPECT_EQ(start, isArmedLate ? playedBefore : std::max<std::int64_t>(playedBefore - kDelay, 0));
+        EXPECT_EQ(start, std::max<std::int64_t>(playedBefore - kDelay, 0));
         const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
-        test::ExpectSame(recorded, {test::Samples(expected.begin() + start, expected.end() - kDelay)}, 1e-5f);
+        test::ExpectSame(recorded, {test::Samples(music.begin() + start, music.end() - kDelay)}, 1e-5f);
         clip->ArmForRecord(false);
         session->RemoveAudioSourceSequenceClip(clip, track);
     }
@@ -548,8 +541,9 @@ TEST_F(SessionRecordingThreads, APauseNeitherLosesNorAddsInput) {
     const std::int64_t position = player->GetPosition();
     isRunning = false;
     device.join();
+    lumaudiodevice::RunManualCycle(16, nullptr, nullptr);  // what was played to the last one comes in
     player->StopSynchronous(true, true);
-    EXPECT_EQ(clip->GetDuration(), position - 16);
+    EXPECT_EQ(clip->GetDuration(), position);
 }
 
 TEST_F(SessionRecordingThreads, APunchRangeHoldsWhatWasPlayedToIt) {
@@ -671,18 +665,23 @@ TEST_F(SessionRecordingThreads, EveryTakeIsHeardWhenPlaybackStartsAgain) {
     }
 }
 
-TEST_F(SessionRecordingThreads, TheRoomOfATakeHasGoneBeforeTheNextOneBegins) {
+/// The clip is still armed. Nothing is left of the room that a take had ahead of it.
+TEST_F(SessionRecordingThreads, WhoPunchesIntoAClipAgainKeepsWhatItHas) {
     const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
     UseSession();
     const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    test::Samples expected = input[0];
     player->Play();
     for (int take = 0; take < 3; ++take) {
+        const auto end = expected.begin() + player->GetPosition();
+        std::fill(end, end + 5000, 0.0f);
+        Feed(input, 5000);
         player->Record();
         Feed(input, 20000);
         player->StopRecord();
     }
     player->StopSynchronous(true, true);
-    ExpectInput(*clip, input[0], 20000);
+    ExpectInput(*clip, expected, 70000);
 }
 
 TEST_F(SessionRecordingThreads, AFileThatIsRenamedMeanwhileIsStillThatOfTheTake) {
@@ -706,11 +705,10 @@ TEST_F(SessionRecordingThreads, ASessionThatIsClosedWhileItRecordsKeepsWhatItHas
     const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
     player->Record();
     Run(40000, kBlock, input);
-    const std::int64_t latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
     Use({});
     store.Pump();
     const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
-    test::ExpectSame(recorded, {test::Samples(input[0].begin() + latency, input[0].begin() + 40000)});
+    test::ExpectSame(recorded, {test::Samples(input[0].begin() + kBlock, input[0].begin() + 40000)});
 }
 
 }  // namespace

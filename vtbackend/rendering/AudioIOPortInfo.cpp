@@ -100,14 +100,14 @@ std::int64_t AudioIOPortInfo::GetKeptInput() {
     return stream ? stream->GetNumSamplesKept() : 0;
 }
 
+std::int64_t AudioIOPortInfo::GetInputTime() {
+    const auto stream = AudioDeviceRenderer::Instance().GetInputStream();
+    return stream ? static_cast<std::int64_t>(stream->GetPosition()) : 0;
+}
+
 bool AudioIOPortInfo::IsSymmetrical() {
     const auto device = lumaudiodevice::GetCurrentDevice();
     return device && device->IsSymmetrical();
-}
-
-std::int64_t AudioIOPortInfo::GetCycleLatency() {
-    const auto device = lumaudiodevice::GetCurrentDevice();
-    return device ? device->GetCycleLatency() : 0;
 }
 
 bool AudioIOPortInfo::IsResamplingInput() {

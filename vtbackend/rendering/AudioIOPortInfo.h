@@ -59,9 +59,9 @@ public:
     static void AdvanceAllOutputs(std::int64_t inCount);
     static void AdvanceAllInputs(std::int64_t inCount);
     static std::int64_t GetKeptInput();  ///< how much earlier cycles have left; it is read first
+    static std::int64_t GetInputTime();  ///< the device's time at which the next input came in
     static bool IsSymmetrical();         ///< input and output run in one cycle
     static bool IsResamplingInput();
-    static std::int64_t GetCycleLatency();  ///< of the device, within a cycle
 
 private:
     const std::uint32_t mPortID;

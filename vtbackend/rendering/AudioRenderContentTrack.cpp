@@ -296,21 +296,11 @@ void AudioRenderContentTrack::PresetGates(std::int64_t inStart) {
 // ---- Render side
 
 // Input that nobody asked for is dropped, unless it is still fading out.
-void AudioRenderContentTrack::AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset) {
+void AudioRenderContentTrack::AddToAudioInput(float** inChannels, std::int64_t inCount) {
     const bool isMonitored =
         IsArmedForRecord() && GetRenderThreadInputMonitoringMode().GetType() != InputMonitoringMode::kType_None;
-    if (!inChannels || (!IsRecording() && !isMonitored && mInputGate.GetCurrentGain() == 0.0f)) return;
-    if (inOffset == 0) return AudioRenderTrack::AddToAudioInput(inChannels, inCount, 0);
-
-    AudioBuffer& placed = *GetOutputBuffer();
-    if (inOffset < 0 || inCount + inOffset > placed.GetBufferSize()) return;
-    placed.Reset(true);
-    placed.SetDataSize(inCount + inOffset);
-    const std::uint64_t channels = std::min(placed.GetChannelCount(), GetTrackFormat().GetChannelCount());
-    for (std::uint64_t c = 0; c < channels; ++c)
-        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), inChannels[c],
-                                     placed.GetBufferPtr()[c] + inOffset);
-    AudioRenderTrack::AddToAudioInput(placed.GetBufferPtr(), inCount + inOffset, 0);
+    if (IsRecording() || isMonitored || mInputGate.GetCurrentGain() != 0.0f)
+        AudioRenderTrack::AddToAudioInput(inChannels, inCount);
 }
 
 void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool) {

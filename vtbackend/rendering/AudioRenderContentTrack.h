@@ -39,7 +39,7 @@ public:
     /// on elsewhere.
     void StartClips(std::int64_t inPosition);
     void SetBypassEffectsDelayAndAllRendering(bool inBypass) override;
-    void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset) override;
+    void AddToAudioInput(float** inChannels, std::int64_t inCount) override;
 
     /// Counts only while the track has no clips.
     MessagePtr CreateSetContentReaderMessage(AudioContentReader::Ptr inReader);

@@ -146,10 +146,11 @@ void AudioSequenceRenderer::SetIsScrubbing(bool inIs) {
     mContext->GetAutomationPass()->SetIsScrubbing(inIs);
 }
 
-void AudioSequenceRenderer::FetchInput() {
-    const std::lock_guard lock(mRenderMutex);
+void AudioSequenceRenderer::TakeInput() {
+    const std::unique_lock lock(mRenderMutex, std::try_to_lock);
+    if (!lock || mIsStarting || !mRunning) return;
     GetMessageQueue()->PumpFromRealtimeThread();  // somebody may wait for its first sample
-    mTrackGroupRenderer->FetchInput();
+    mTrackGroupRenderer->TakeInput();
 }
 
 void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,

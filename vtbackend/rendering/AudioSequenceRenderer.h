@@ -82,10 +82,6 @@ public:
     virtual void SetRecording(bool inRecording);
     bool IsRecording() const { return mRecording; }
     virtual void SetInputMonitoring(bool inOn) { mSilenceArmedTracks = !inOn; }
-    /// How long the way through the device is: it decides where on the timeline recorded input lies.
-    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
-        mTrackGroupRenderer->SetDeviceRecordingLatencyForSync(inSamples);
-    }
     void UpdateAutomationForRendering(std::int64_t inPosition);
     void SetBypassEffectsDelayAndAllRendering(bool inBypass);
     bool GetBypassEffectsDelayAndAllRendering() const {
@@ -99,9 +95,8 @@ public:
                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
     /// Render side, before a block. Whoever scrubs hears the automation, and writes none.
     void SetIsScrubbing(bool inIs);
-    /// Records what the device has brought for blocks that could not be rendered, as the next block would do. Control
-    /// side, between two cycles.
-    void FetchInput();
+    /// Records what the device has kept, as the next block would do.
+    void TakeInput();
     /// How many channels the renderer's own buffer has.
     std::uint64_t GetOutputChannelCount() const { return mOutputBuffer ? mOutputBuffer->GetChannelCount() : 0; }
     // Render side while it runs

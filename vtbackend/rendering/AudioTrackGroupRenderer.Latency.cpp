@@ -132,74 +132,16 @@ void AudioTrackGroupRenderer::FillInitialDelay() {
 
 // ---- Recording
 
-void AudioTrackGroupRenderer::InitForRecordingLatencyCompensation() {
-    mTotalRecordingLatency = 0;
-    mInputPosition = 0;
-}
-
-void AudioTrackGroupRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
-    mAccountForRecordingLatency = inAccount;
-    mRecordingLatencyDone = !inAccount;
-}
-
-std::int64_t AudioTrackGroupRenderer::GetRecordingPosition() const {
-    return mAccountForRecordingLatency ? mRenderPosition - mInputPosition : mRenderPosition.load();
-}
-
 bool AudioTrackGroupRenderer::ReadsInput() const {
     return mStarted && !mRenderList.Get()->inputPorts.empty() && (mRecordMonitor || mPumpInput);
 }
 
-// Time has passed without them, and so did what was played to them.
-void AudioTrackGroupRenderer::FetchInput() {
+void AudioTrackGroupRenderer::TakeInput() {
     for (std::int64_t kept = ReadsInput() ? AudioIOPortInfo::GetKeptInput() : 0; kept > 0;) {
         const std::int64_t count = std::min(kept, mContext->Render_GetRun().blockSize);
-        ReadInput(mRenderPosition, count, Monitoring::kOff);
-        mRenderPosition += count;
+        ReadInput(count, Monitoring::kOff);
         kept -= count;
     }
-}
-
-// What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
-void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring) {
-    const InputPorts& ports = mRenderList.Get()->inputPorts;
-    const bool isMME = mIsMME;
-    const std::int64_t deviceLatency = mDeviceRecordingLatency;
-    std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
-    std::int64_t count = inCount, offset = 0;
-
-    if (std::exchange(mIsFirstInputBlock, false))
-        mInputDelay = isMME ? deviceLatency : deviceLatency + AudioIOPortInfo::GetCycleLatency();
-    if (latency == 0) {
-        latency = mInputDelay;
-        position = mAccountForRecordingLatency ? std::min(position, latency) : latency;
-    }
-    if (position < latency) {
-        position += inCount;
-        if (isMME && position >= deviceLatency && !mRecordingLatencyDone) {
-            latency += ports.front()->GetNumSamplesInStream();
-            mRecordingLatencyDone = true;
-        } else if (position > latency) {
-            count = position - latency;
-            offset = inCount - count;
-            position = latency;
-            AudioIOPortInfo::AdvanceAllInputs(offset);
-        } else if (!isMME) {
-            AudioIOPortInfo::AdvanceAllInputs(inCount);
-            count = 0;
-        }
-    }
-    mTotalRecordingLatency = latency;
-    mInputPosition = position;
-    if (count == 0) return;
-    if (position == latency) {
-        const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
-        for (const auto& port : ports) {
-            port->Prepare(count);
-            TakeInput(*port, offset, heard + offset, count, inMonitoring);
-        }
-    }
-    if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
 }
 
 bool AudioTrackGroupRenderer::Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort) {
@@ -207,19 +149,19 @@ bool AudioTrackGroupRenderer::Reads(const AudioRenderTrack& inTrack, const Audio
            inTrack.GetTrackFormat().GetChannelLayout() == inPort.GetLayout();
 }
 
-void AudioTrackGroupRenderer::TakeInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inPosition,
-                                        std::int64_t inCount, Monitoring inMonitoring) {
-    float** const data = ioPort.GetDataPointer(0);
-    if (!data) return;
-    const bool isRecorded = !mContext->Render_GetRun().monitorsInputOnly;
-    for (const TrackPtr& track : GetRenderTracks()) {
-        if (!Reads(*track, ioPort)) continue;
-        if (inMonitoring == Monitoring::kOn) track->AddToAudioInput(data, inCount, inOffset);
-        AudioContentWriter* const writer = isRecorded ? track->GetContentWriter() : nullptr;
-        if (!writer) continue;
-        mRecordedDataPlaced = true;
-        writer->WriteAudioData(data, inPosition, inCount);
+void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount, Monitoring inMonitoring) {
+    const std::int64_t time = AudioIOPortInfo::GetInputTime();
+    for (const auto& port : mRenderList.Get()->inputPorts) {
+        port->Prepare(inCount);
+        float** const data = port->GetDataPointer(0);
+        for (const TrackPtr& track : GetRenderTracks()) {
+            if (!data || !Reads(*track, *port)) continue;
+            if (inMonitoring == Monitoring::kOn) track->AddToAudioInput(data, inCount);
+            if (AudioContentWriter* const writer = track->GetContentWriter())
+                writer->WriteAudioData(data, time, inCount);
+        }
     }
+    AudioIOPortInfo::AdvanceAllInputs(inCount);
 }
 
 }  // namespace vtb

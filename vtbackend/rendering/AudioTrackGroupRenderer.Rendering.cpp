@@ -7,9 +7,7 @@
 #include "vtbackend/rendering/AudioTrackGroupRenderer.RenderList.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
-#include <thread>
 #include <utility>
 
 namespace vtb {
@@ -74,12 +72,6 @@ void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, const zedev
     run.monitorsInputOnly = std::exchange(mMonitorsNextRun, false);
     mContext->SetRun(run);
 
-    mTotalRecordingLatency = -1;
-    mInputPosition = -1;
-    mIsFirstInputBlock = true;
-    SetAccountForRecordingLatencyCompensation(GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(),
-                                                                   "vtb.AccountForRecordingLatencyCompensation", true));
-
     if (inBlockSize > 0 && inDeviceBufferLength > 0) {
         const std::int64_t rounded = (inDeviceBufferLength - 1 + inBlockSize) / inBlockSize * inBlockSize;
         mPortBufferSize = rounded + inBlockSize;
@@ -111,11 +103,6 @@ void AudioTrackGroupRenderer::WarmUp() {
 }
 
 bool AudioTrackGroupRenderer::ResetAudioData() {
-    if (std::exchange(mRecordedDataPlaced, false)) {
-        const float milliseconds = static_cast<float>(mTotalRecordingLatency) * 1000.0f / 44100.0f;
-        std::this_thread::sleep_for(std::chrono::milliseconds(static_cast<std::int64_t>(milliseconds)));
-    }
-    mRecordingLatencyDone = false;
     mStarted = false;
     for (const TrackPtr& track : mTracks) track->Reset();
     return true;
@@ -200,11 +187,9 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
 }
 
 void AudioTrackGroupRenderer::RenderBlock(Block& ioBlock) {
-    const bool readsInput = ReadsInput();
-    if (!readsInput) mIsFirstInputBlock = true;
-    if (readsInput && !ioBlock.output && !mOutputSuppressed) {
-        FetchInput();
-        ReadInput(ioBlock.position, ioBlock.count, Monitoring::kOn);
+    if (ReadsInput() && !ioBlock.output && !mOutputSuppressed) {
+        TakeInput();
+        ReadInput(ioBlock.count, Monitoring::kOn);
     }
     mRenderPosition = ioBlock.position;
     for (const TrackPtr& track : GetRenderTracks()) track->ResetProcessState();

@@ -30,7 +30,7 @@ class AudioRenderContentTrack;
 /// are plain pointers between the tracks; the group clears them before a track goes.
 ///
 /// Sources: lists and messages in AudioTrackGroupRenderer.cpp, blocks, fades and ports in .Rendering.cpp, what aligns
-/// tracks and recordings in .Latency.cpp.
+/// tracks, and the input, in .Latency.cpp.
 class AudioTrackGroupRenderer : public vidavad::utility::RefCountedObject, public AudioLatencyChangedMixin {
 public:
     using Ptr = boost::intrusive_ptr<AudioTrackGroupRenderer>;
@@ -111,31 +111,16 @@ public:
     /// Of the present run and the next one; those behind it play again.
     void MonitorInputOnly(bool inOn);
 
-    // Recording, control side. Device input is held back by the device's latency, so that it lands where it was played
-    // to.
+    // Recording, control side
     void SetRecordMonitor(bool inOn) { mRecordMonitor = inOn; }
     void SetPumpInput(bool inOn) { mPumpInput = inOn; }  ///< reads the input also while nothing records
-    void SetIsMME(bool inIsMME) { mIsMME = inIsMME; }
-    bool IsMME() const { return mIsMME; }
-    void InitForRecordingLatencyCompensation();  ///< after PrepAudioData
-    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples) { mDeviceRecordingLatency = inSamples; }
-    std::int64_t GetTotalRecordingLatency() const { return mTotalRecordingLatency; }
-    /// How much input has gone by, at most the latency. A run that continues another one gets it before its first
-    /// block.
-    std::int64_t GetInputPosition() const { return mInputPosition; }
-    void SetInputPosition(std::int64_t inPosition) { mInputPosition = inPosition; }
-    void SetAccountForRecordingLatencyCompensation(bool inAccount);
-    bool GetAccountForRecordingLatencyCompensation() const { return mAccountForRecordingLatency; }
 
     // Render side
     /// Renders a block, of any length. With an output it gets what went to a port; without one the device does.
     void GetAudioData(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
-    /// Records the input of blocks that could not be rendered, as if they had been.
-    void FetchInput();
-    /// From what is heard until what is played to it comes in.
-    std::int64_t GetInputDelay() const { return mAccountForRecordingLatency ? mInputDelay : 0; }
-    std::int64_t GetRecordingPosition() const;            ///< what was heard when the next recorded sample was played
+    /// Records what the device has kept of earlier cycles.
+    void TakeInput();
     bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
     virtual void UpdateAutomation(std::int64_t inPosition);
     void ResetMeter(float inSpeed);
@@ -177,11 +162,8 @@ private:
     void MakeSureOutputValid(std::int64_t inCount);
     enum class Monitoring { kOff, kOn };
     bool ReadsInput() const;
-    void ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring);
+    void ReadInput(std::int64_t inCount, Monitoring inMonitoring);
     static bool Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort);
-    /// The input lies at the offset in the block, and was heard at the position.
-    void TakeInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inPosition, std::int64_t inCount,
-                   Monitoring inMonitoring);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const bool mBlockingAccessAllowed;  ///< the render side may ask the debug database
@@ -206,20 +188,11 @@ private:
 
     // Recording, both sides
     std::atomic<bool> mRecordMonitor{false}, mPumpInput{false};
-    std::atomic<bool> mIsMME{false};
-    std::atomic<bool> mAccountForRecordingLatency{true};
-    std::atomic<bool> mRecordingLatencyDone{false};  ///< what a MME device holds has been added
-    std::atomic<std::int64_t> mDeviceRecordingLatency{0};
-    std::atomic<std::int64_t> mTotalRecordingLatency{-1};  ///< by which this run holds the input back; -1: by nothing
-    std::atomic<std::int64_t> mInputPosition{-1};          ///< how much of it has gone by
 
     // Render side
     std::int64_t mLeadIn = 0;  ///< from the present block to where playback begins
     float mFadeStartGain = 0.0f, mFadeGain = 1.0f, mFadeTargetGain = 1.0f;
     std::int64_t mFadeSamplesLeft = 0, mFadeLength = 0;
-    bool mIsFirstInputBlock = false;
-    std::int64_t mInputDelay = 0;  ///< from what is played until what was played to it comes in; of this run
-    bool mRecordedDataPlaced = false;
 };
 
 /// A start or stop fade on its way. One that waits for its end comes back only when the group is through with it.

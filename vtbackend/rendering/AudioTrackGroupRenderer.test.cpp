@@ -3,7 +3,6 @@
 #include "support/RenderGraph.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/MixingEngine/tracks/AudioContentReader.h"
-#include "vtbackend/MixingEngine/tracks/AudioContentWriter.h"
 #include "vtbackend/rendering/AudioRenderContentTrack.h"
 
 #include <gtest/gtest.h>
@@ -36,7 +35,7 @@ private:
 };
 
 /// A group over mono tracks that all lead to a master on the device that is driven by hand.
-class TrackGroup : public ::testing::Test, public AudioContentWriter {
+class TrackGroup : public ::testing::Test {
 protected:
     TrackGroup() {
         const auto layout = test::MakeFormat(1).GetChannelLayout();
@@ -54,10 +53,6 @@ protected:
         mGroup->ResetAudioData();
         lumaudiodevice::SetCycleFunction({});
         lumaudiodevice::UseNoDevice();
-    }
-    void WriteAudioData(float** inChannels, std::int64_t, std::int64_t inCount) override {
-        const auto end = std::copy_n(inChannels[0], inCount, mRecorded.begin() + mRecordedCount);
-        mRecordedCount = end - mRecorded.begin();
     }
 
     TrackPtr AddTrack(const TrackPtr& inTrack, AudioRenderTrack::ComponentList inComponents,
@@ -102,8 +97,6 @@ protected:
     TrackPtr mMaster;
     AudioComponent::Ptr mLastEffect;  // of the last content track
     std::int64_t mPosition = 0;
-    std::vector<float> mRecorded = std::vector<float>(10000);
-    std::int64_t mRecordedCount = 0;
 };
 
 TEST_F(TrackGroup, KnowsItsTracks) {
@@ -255,31 +248,6 @@ TEST_F(TrackGroup, ATrackOnAPortOfItsOwnIsHeardAtOnce) {
     mGraph.queue->Post(mMaster->CreateSetOutputPortMessage(1));
     mGraph.queue->Post(mGroup->CreateUpdateRenderListMessage());
     EXPECT_EQ(Render(kBlock).back(), 1.0f);
-}
-
-TEST_F(TrackGroup, RecordsWhatWasPlayedToAtItsPlace) {
-    const auto track = AddContent(0, mMaster.get());
-    track->SetContentWriter(this);
-    mGraph.queue->Post(track->CreateSetInputPortMessage(1));
-    mGraph.queue->Post(track->CreateSetRecordMessage(true));
-    mGroup->SetRecordMonitor(true);
-    mGroup->SetDeviceRecordingLatencyForSync(1000);
-    for (int run = 0; run < 2; ++run) {
-        mRecordedCount = 0;
-        Start();
-        mGroup->InitForRecordingLatencyCompensation();
-        float sample = 0.0f;
-        for (int block = 0; block < 6; ++block) {
-            std::vector<float> input(kBlock);
-            for (float& value : input) value = sample++;
-            Render(block * kBlock, input);
-        }
-        // One block more than the device's latency goes by, in every run.
-        ASSERT_EQ(mRecordedCount, 6 * kBlock - 1256) << run;
-        EXPECT_EQ(mRecorded.front(), 1256.0f) << run;
-        EXPECT_EQ(mRecorded[static_cast<std::size_t>(mRecordedCount) - 1], sample - 1.0f) << run;
-        mGroup->ResetAudioData();
-    }
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
-#include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/rendering/RecordingStream.h"
 
@@ -61,36 +60,22 @@ public:
         AudioRenderTrack::Ptr node;
         RecordingStreamPtr stream;
     };
-    using Callback = boost::function<void(std::int64_t)>;
 
-    SetWritersMessage(AudioTrackGroupRenderer::Ptr inGroup, std::vector<Writer> inWriters, StreamsByTrack inReplaced,
-                      Callback inOnAttached)
-        : mGroup(std::move(inGroup)),
-          mWriters(std::move(inWriters)),
-          mReplaced(std::move(inReplaced)),
-          mOnAttached(std::move(inOnAttached)) {}
+    SetWritersMessage(std::vector<Writer> inWriters, StreamsByTrack inReplaced)
+        : mWriters(std::move(inWriters)), mReplaced(std::move(inReplaced)) {}
 
     Result ExecuteOnRealtimeThread() override {
         for (const Writer& writer : mWriters)
             writer.node->SetContentWriter(writer.stream ? writer.stream->GetContentWriter() : nullptr);
-        mPosition = mGroup->GetRecordingPosition();
-        return kGoOn;
-    }
-    Result ExecuteOnControlThread() override {
-        if (mOnAttached) mOnAttached(mPosition);
         return kFinished;
     }
 
 private:
-    const AudioTrackGroupRenderer::Ptr mGroup;
     const std::vector<Writer> mWriters;
     const StreamsByTrack mReplaced;
-    const Callback mOnAttached;
-    std::int64_t mPosition = 0;
 };
 
-void MultitrackSequenceRenderer::SetWriters(StreamsByTrack inStreams,
-                                            boost::function<void(std::int64_t)> inOnAttached) {
+void MultitrackSequenceRenderer::SetWriters(StreamsByTrack inStreams) {
     std::vector<SetWritersMessage::Writer> writers;
     for (const auto& [track, entry] : mTracks) {
         if (!dynamic_cast<const AudioClipTrack*>(track)) continue;
@@ -98,41 +83,31 @@ void MultitrackSequenceRenderer::SetWriters(StreamsByTrack inStreams,
         writers.push_back({entry.node, found == inStreams.end() ? nullptr : found->second});
     }
     mRecordingStreams.swap(inStreams);
-    PostMessage(new SetWritersMessage(GetTrackGroupRenderer(), std::move(writers), std::move(inStreams),
-                                      std::move(inOnAttached)));
+    PostMessage(new SetWritersMessage(std::move(writers), std::move(inStreams)));
     if (!IsRunning()) PumpMessages();
 }
 
 /// An undo brings back a track that is recording.
 void MultitrackSequenceRenderer::ResumeRecording(const AudioTrack& inTrack) {
     if (!mRecordingStreams.contains(&inTrack)) return;
-    SetWriters(mRecordingStreams, {});
+    SetWriters(mRecordingStreams);
     OnRecordArmedStateChanged(static_cast<const AudioClipTrack&>(inTrack));
 }
 
-void MultitrackSequenceRenderer::SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying) {
+void MultitrackSequenceRenderer::SetRecordingStreams(const RecordingStreams& inStreams) {
     StreamsByTrack streams;
     for (const RecordingStreamPtr& stream : inStreams) {
-        if (inIsPlaying) stream->Start();
         const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(mSequence->TrackForClip(stream->GetClip()));
         if (track) streams[track.get()] = stream;
     }
-    if (!inIsPlaying) return SetWriters(std::move(streams), {});
-    SetWriters(std::move(streams), [renderer = Ptr(this), inStreams](std::int64_t inPosition) {
-        renderer->PlaceRecordedClips(inStreams, inPosition);
-        renderer->mPunchedIn(inPosition);
-    });
+    SetWriters(std::move(streams));
 }
 
 void MultitrackSequenceRenderer::SetTrackRecordingStream(const AudioClipTrackPtr& inTrack,
                                                          const RecordingStreamPtr& inStream) {
     StreamsByTrack streams = mRecordingStreams;
     streams[inTrack.get()] = inStream;
-    if (!inStream) return SetWriters(std::move(streams), {});
-    inStream->Start();
-    SetWriters(std::move(streams), [renderer = Ptr(this), inStream](std::int64_t inPosition) {
-        renderer->PlaceRecordedClips({inStream}, inPosition);
-    });
+    SetWriters(std::move(streams));
 }
 
 /// The clip ends where its audio does, as soon as that is known.
@@ -142,25 +117,7 @@ void MultitrackSequenceRenderer::PunchOutRecordingStream(const RecordingStreamPt
 }
 
 void MultitrackSequenceRenderer::ClearContentWriters() {
-    SetWriters({}, {});
-}
-
-void MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart) {
-    ClipMoves moves;
-    for (const RecordingStreamPtr& stream : inStreams) {
-        const boost::intrusive_ptr<Clip> clip = stream->GetClip();
-        const boost::intrusive_ptr<Track> track = mSequence->TrackForClip(clip);
-        if (!track || clip->GetStartTime() == inStart) continue;
-        const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, track));
-        move->destStart = inStart;
-        move->destEnd = inStart + clip->GetDuration();
-        moves.push_back(move);
-    }
-    mSequence->MoveClips(moves);
-}
-
-boost::signals2::connection MultitrackSequenceRenderer::ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot) {
-    return mPunchedIn.connect(inSlot);
+    SetWriters({});
 }
 
 }  // namespace vtb

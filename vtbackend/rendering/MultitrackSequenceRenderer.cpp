@@ -190,7 +190,6 @@ void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, const
     TakeDestinations();
     UpdateArmStatesAndPorts();
     group.PrepAudioData(inStart, inOrder, inBlockSize, inBlockSize, false, inRenderAutomation, inOnlyWhenReading);
-    group.InitForRecordingLatencyCompensation();
     UpdateLatencyCompensation();
     ReinitMeters();
     PumpMessages();

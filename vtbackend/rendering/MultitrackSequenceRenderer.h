@@ -1,14 +1,12 @@
 #pragma once
 
 #include "vtbackend/core/WeakLink.h"
-#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 #include "vtbackend/rendering/AudioClipRenderer.h"
 #include "vtbackend/rendering/AudioSequenceRenderer.h"
 
-#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -62,7 +60,6 @@ public:
     using PlacedClips = std::vector<PlacedClip>;
     using RecordingStreamPtr = boost::intrusive_ptr<RecordingStream>;
     using RecordingStreams = std::vector<RecordingStreamPtr>;
-    using PunchedInSignal = boost::signals2::signal<void(std::int64_t), vidavad::utility::CallEach>;
 
     /// For playback, from a stream that reads ahead.
     static Ptr Create(DocumentPtr inDocument, StreamPtr inPrefetchStream, RenderingContextID inID);
@@ -85,33 +82,17 @@ public:
 
     // Recording
     void SetRecording(bool inRecording) override;
-    /// Each stream gets the input of the track that holds its clip, and no other track records. While the session
-    /// plays, the streams start, and their clips go to where their input belongs on the timeline.
-    void SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying);
-    /// The same for a single track while the session plays.
+    /// Each stream gets the input of the track that holds its clip, and no other track records.
+    void SetRecordingStreams(const RecordingStreams& inStreams);
+    /// The same for a single track.
     void SetTrackRecordingStream(const AudioClipTrackPtr& inTrack, const RecordingStreamPtr& inStream);
     void PunchOutRecordingStream(const RecordingStreamPtr& inStream);
-    /// The clips of the streams begin there.
-    void PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart);
     /// Clips that were armed when they came to the session are heard from now on, but for these.
     void PlayAllClipsBut(const std::set<AudioClipPtr>& inClips);
     void ClearContentWriters();
-    /// With the position from which the input of all streams was recorded while the session played.
-    boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
     void MonitorInputOnly(bool inOnly) { GetTrackGroupRenderer()->MonitorInputOnly(inOnly); }
     /// Reads the input also while nothing records.
     void PumpInput(bool inOn) { GetTrackGroupRenderer()->SetPumpInput(inOn); }
-    void SetIsMME(bool inIsMME) { GetTrackGroupRenderer()->SetIsMME(inIsMME); }
-    bool IsMME() const { return GetTrackGroupRenderer()->IsMME(); }
-    std::int64_t GetTotalRecordingLatency() const { return GetTrackGroupRenderer()->GetTotalRecordingLatency(); }
-    std::int64_t GetInputPosition() const { return GetTrackGroupRenderer()->GetInputPosition(); }
-    void SetInputPosition(std::int64_t inPosition) { GetTrackGroupRenderer()->SetInputPosition(inPosition); }
-    void SetAccountForRecordingLatencyCompensation(bool inAccount) {
-        GetTrackGroupRenderer()->SetAccountForRecordingLatencyCompensation(inAccount);
-    }
-    bool GetAccountForRecordingLatencyCompensation() const {
-        return GetTrackGroupRenderer()->GetAccountForRecordingLatencyCompensation();
-    }
 
 protected:
     void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
@@ -187,7 +168,7 @@ private:
                                              const MessagePtr& inMessage);
     void OnPreFaderChanged(const AudioTrack& inTrack);
     void OnInputMonitoringChanged(const AudioClipTrack& inTrack);
-    void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
+    void SetWriters(StreamsByTrack inStreams);
     void ResumeRecording(const AudioTrack& inTrack);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
     void OnAudioInputAssigned(const AudioClipTrack& inTrack);
@@ -214,9 +195,8 @@ private:
     std::uint64_t mPlacesRevision = 0;                      ///< for which their places are known
     std::uint32_t mEndedPasses = 0;                         ///< after which no track goes on writing
     StreamsByTrack mRecordingStreams;                       ///< as last posted
-    PunchedInSignal mPunchedIn;
-    std::vector<Connection> mConnections;  ///< to the document
-    Connection mTick;                      ///< of the timer, while it plays
+    std::vector<Connection> mConnections;                   ///< to the document
+    Connection mTick;                                       ///< of the timer, while it plays
 };
 
 }  // namespace vtb

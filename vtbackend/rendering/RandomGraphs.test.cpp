@@ -36,7 +36,7 @@ protected:
         for (std::int64_t i = 0; i < inCount; ++i)
             mContent[static_cast<std::size_t>(i)] = GetContent(GetTrackID(), GetCurrentRenderPosition() + i);
         float* channels[] = {mContent.data(), mContent.data()};
-        AddToAudioInput(channels, inCount, 0);
+        AddToAudioInput(channels, inCount);
         AudioRenderTrack::PrepInputData(inCount, inReverse);
     }
 

@@ -15,7 +15,6 @@ class RecordingStream : public virtual vidavad::utility::RefCountedInterface {
 public:
     virtual boost::intrusive_ptr<AudioSourceSequenceClip> GetClip() const = 0;
     virtual AudioContentWriter* GetContentWriter() = 0;
-    virtual void Start() = 0;
     virtual void PunchOut() = 0;  ///< ends the recording while the session plays on
 };
 

@@ -190,7 +190,7 @@ public:
     bool RenderAndCompare() {
         float* input[] = {mOnes.data(), mOnes.data()};
         queue->PumpFromRealtimeThread();
-        mTrack->AddToAudioInput(input, kBlock, 0);
+        mTrack->AddToAudioInput(input, kBlock);
         AudioBufferCache* line = nullptr;
         if (mTrack->GetAudioData(position, &line, kBlock, false)) return false;
         bool isRight = true;

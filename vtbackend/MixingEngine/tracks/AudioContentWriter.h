@@ -8,7 +8,7 @@ namespace vtb {
 class AudioContentWriter {
 public:
     virtual ~AudioContentWriter() = default;
-    /// One block, and the position that was heard when it was played. The pointers are good until the call returns.
+    /// One block, and the device's time at which it came in. The pointers are good until the call returns.
     virtual void WriteAudioData(float**, std::int64_t, std::int64_t) {}
 };
 

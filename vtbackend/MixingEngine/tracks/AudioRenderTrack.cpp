@@ -303,7 +303,7 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
     return false;
 }
 
-void AudioRenderTrack::AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t) {
+void AudioRenderTrack::AddToAudioInput(float** inChannels, std::int64_t inCount) {
     if (inChannels)
         GetInputBuffer()->MixInDataLimitedChannels(inChannels, inCount,
                                                    static_cast<std::uint32_t>(mTrackFormat.GetChannelCount()), 0);
@@ -374,7 +374,7 @@ void AudioRenderTrack::Send(const Stage& inStage, AudioBuffer& inBlock, std::int
     if (!mHasBlock || !destination || destination == this) return;
     PaddedChannels& padding = mChain.Get()->buffers->padding;
     if (float** const padded = padding.Pad(block, channelCount, destination->GetTrackFormat().GetChannelCount()))
-        destination->AddToAudioInput(padded, inCount, 0);
+        destination->AddToAudioInput(padded, inCount);
 }
 
 void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const {

@@ -128,7 +128,7 @@ public:
     virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount, bool inReverse,
                               std::int64_t inLeadIn = 0);
     /// Mixes a block into the input of this cycle; one pointer for each channel of the track's format.
-    virtual void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset);
+    virtual void AddToAudioInput(float** inChannels, std::int64_t inCount);
     /// The context has a new run: tells the components of it.
     virtual void FollowRun();
     virtual void UpdateAutomation(std::int64_t inPosition);

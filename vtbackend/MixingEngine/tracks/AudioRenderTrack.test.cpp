@@ -76,7 +76,7 @@ TEST_F(RenderTrack, ABusSumsItsSourcesAndIsSilentWithoutAny) {
     EXPECT_EQ(Render({a, b, main}, kOnes)[1], kOnes) << "one source has input, the other silence";
     EXPECT_EQ(Render({main}, kNothing)[1], kNothing);
     float* input[] = {const_cast<float*>(kOnes.data())};
-    b->AddToAudioInput(input, kBlock, 0);
+    b->AddToAudioInput(input, kBlock);
     EXPECT_EQ(Render({a, b, main}, kOnes)[0], Block(kBlock, 2.0f));
     AudioBufferCache* line = nullptr;
     EXPECT_FALSE(main->GetAudioData(0, &line, kBlock + 1, false)) << "longer than it was made for";
@@ -123,7 +123,7 @@ TEST_F(RenderTrack, SideChainsHearTheSumOfTheirSendersAndOtherwiseSilence) {
     Start({a, b, receiver});
     const auto render = [&] {
         float* input[] = {const_cast<float*>(kOnes.data()), const_cast<float*>(kOnes.data())};
-        b->AddToAudioInput(input, kBlock, 0);
+        b->AddToAudioInput(input, kBlock);
         return Render({a, b, receiver}, kOnes);
     };
     EXPECT_EQ(render()[1], Block(kBlock, 2.0f));

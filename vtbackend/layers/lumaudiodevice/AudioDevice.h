@@ -64,13 +64,13 @@ public:
     virtual void SetSpeed(double inSpeed) = 0;
     /// How much must still be written before the device has so many samples.
     virtual std::uint32_t GetNumSamplesMissing(std::uint32_t inSamples) const = 0;
-    // input. What a cycle has brought and nobody has read is gone with it, unless it is kept.
+    virtual void Forget() = 0;  // what was written and isn't heard yet, at other speeds than 1
+    // input. What nobody has read is gone with the cycle, unless it is kept. The position is the device's time.
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
     virtual std::int32_t GetNumSamplesAvailable() const = 0;
-    virtual void Keep(std::uint32_t inSamples) = 0;       // so many more of this cycle, for a later one
+    virtual void Keep() = 0;                              // for the next cycle
     virtual std::uint32_t GetNumSamplesKept() const = 0;  // of earlier cycles. They are read first
     // both
-    virtual void Forget() = 0;  // what was written and isn't heard yet, at other speeds than 1, or was kept
     virtual void Advance(std::uint32_t inSamples) = 0;
     virtual std::uint64_t GetPosition() const = 0;  // by how much it has advanced
 };

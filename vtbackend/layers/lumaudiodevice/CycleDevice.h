@@ -75,6 +75,7 @@ public:
     }
     void SetSpeed(double) override {}
     std::uint32_t GetNumSamplesMissing(std::uint32_t) const override { return 0; }
+    void Forget() override {}
     void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) override {
         const std::uint32_t held = std::min(inSamples, GetHeld());
         WriteRegion regions[2];
@@ -84,12 +85,11 @@ public:
         vectors::Zero(inSamples - held, outSamples + held);
     }
     std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
-    void Keep(std::uint32_t inSamples) override { mKeptEnd = std::min(mKeptEnd + inSamples, mEnd); }
+    void Keep() override { mIsKept = true; }
     std::uint32_t GetNumSamplesKept() const override {
         const std::uint64_t position = GetPosition();
         return static_cast<std::uint32_t>(std::max(mCycleStart.load(), position) - position);
     }
-    void Forget() override { MovePosition(GetNumSamplesKept()); }
     void Advance(std::uint32_t inSamples) override { MovePosition(std::min(inSamples, GetHeld())); }
 
     void BeginCycle(const float* const* inChannels, std::uint32_t inSamples) {
@@ -104,12 +104,11 @@ public:
                 source += region.length;
             }
         }
-        mKeptEnd = mEnd;
-        mCycleStart = mEnd;
         mEnd += inSamples;
+        mIsKept = false;
     }
     void EndCycle() {
-        mEnd = std::max(mKeptEnd, GetPosition());
+        if (!mIsKept) MovePosition(GetHeld());
         mCycleStart = mEnd;
     }
 
@@ -126,8 +125,8 @@ private:
     std::vector<std::unique_ptr<float[]>> mRings;
     std::uint64_t mRingStart = 0;               ///< the position at which they begin
     std::atomic<std::uint64_t> mCycleStart{0};  ///< of the one that runs
-    std::uint64_t mKeptEnd = 0;                 ///< of what is kept of it
     std::uint64_t mEnd = 0;                     ///< of what has come in
+    bool mIsKept = false;                       ///< what nobody reads in it
 };
 
 class CycleOutput : public CycleStream {
@@ -148,7 +147,7 @@ public:
         vectors::Zero(inSamples, outSamples);
     }
     std::int32_t GetNumSamplesAvailable() const override { return 0; }
-    void Keep(std::uint32_t) override {}
+    void Keep() override {}
     std::uint32_t GetNumSamplesKept() const override { return 0; }
     void Advance(std::uint32_t inSamples) override {
         mHeard.Add(std::min(inSamples, kLongestCycle));

@@ -1,3 +1,4 @@
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
@@ -53,6 +54,13 @@ bool AudioPlaybackStream::PutAudioData(std::int64_t inPosition, std::int64_t inC
     return !recording || recording->Put(inPosition, inCount, inChannels);
 }
 
+void AudioPlaybackStream::FetchInput() {
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    if (!input || input->GetNumSamplesKept() == 0) return;  // nothing is worth a pause
+    const lumaudiodevice::CyclePause pause;
+    TakeInput();
+}
+
 bool AudioPlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
     return !mRecording || mRecording->HasRoom(inCount);
 }
@@ -70,6 +78,7 @@ void AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
     const vidavad::threads::Step step;
     AudioRecording::Told& told = ioRecording.told;
     const std::lock_guard lock(told.lock);
+    if (ioRecording.HasBegun() && !told.hasBegun.exchange(true)) OnRecordingBegun(ioRecording.GetStart());
     const bool hasEnded = ioRecording.HasEnded();  // asked first: nothing is written afterwards
     const std::int64_t written = ioRecording.GetWritten(), before = told.samples.exchange(written);
     try {

@@ -35,7 +35,8 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
     mIsPutting = true;  // first: who ends the recording either sees it, or is seen
     bool isKept = true;
     if (!mIsEnding && inCount > 0) {
-        if (mPassed == 0) mStart = inPosition;
+        if (!mHasBegun) mStart = inPosition;
+        mHasBegun = true;
         isKept = GetRoom() >= inCount;
         if (isKept) Append(inCount, inChannels);
         mPassed += inCount;
@@ -127,6 +128,7 @@ auto AudioRecording::Serve() -> Result {
 /// False: the disk has refused them, and there will be another try.
 bool AudioRecording::WriteUpTo(std::int64_t inEnd, bool inHasMoreTries) {
     const std::int64_t done = inHasMoreTries ? mDone : std::exchange(mDone, inEnd);
+    if (!inHasMoreTries && mSource->mFile) mSource->mFile->PrepareForLastWrites();
     const auto write = [&] {
         std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
         for (float*& channel : channels) channel += done;

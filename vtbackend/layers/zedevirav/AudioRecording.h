@@ -55,12 +55,15 @@ public:
     struct Told {
         std::recursive_mutex lock;  ///< held while the stream hears of more: a listener may end the recording
         std::atomic<std::int64_t> samples{0};
-        std::atomic<bool> isOver{false};
+        std::atomic<bool> hasBegun{false}, isOver{false};
         std::atomic<bool> isPosted{false};  ///< the main thread is about to tell it
     } told;
 
     // ---- Any thread
-    bool HasNews() const { return mWritten > told.samples || (mHasEnded && !told.isOver); }
+    bool HasNews() const {
+        return mWritten > told.samples || (HasBegun() && !told.hasBegun) || (mHasEnded && !told.isOver);
+    }
+    bool HasBegun() const { return mHasBegun; }
     std::int64_t GetStart() const { return mStart; }      ///< position of the first sample, once there is one
     std::int64_t GetWritten() const { return mWritten; }  ///< samples in the file, with the silence between them
     bool IsEnding() const { return mIsEnding; }
@@ -95,6 +98,7 @@ private:
     std::int64_t mPassed = 0;  ///< samples, also lost ones
     std::atomic<bool> mIsPutting{false};
     std::atomic<std::int64_t> mStart{0};
+    std::atomic<bool> mHasBegun{false};
 
     // The thread's for recording
     RecordBuffer* mFirst = nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/HeardTimeline.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <atomic>
@@ -104,6 +105,7 @@ public:
     void ConnectToPlayer(std::shared_ptr<Player>);
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetInputStream() const;  // null without a device
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetOutputStream() const;
+    HeardTimeline& GetHeardTimeline() { return mHeardTimeline; }  // of the player that has the device
 
     /// For a device that is driven by hand, whose time does not wait: returns when the next cycle will play what it
     /// should, because playback has begun and everything has been read. Control thread.
@@ -116,6 +118,7 @@ private:
     mutable std::mutex mLock;  // guards the pointer; the player is released outside it
     std::shared_ptr<Player> mPlayer;
     std::atomic<bool> mStreamWritesToDevice{false};
+    HeardTimeline mHeardTimeline;
 };
 
 }  // namespace zedevirav

@@ -22,6 +22,12 @@ namespace {
 
 constexpr std::int64_t kUnknownLeadIn = std::numeric_limits<std::int64_t>::max();
 
+/// The device's time when the present cycle began. Nobody has read its input yet.
+std::int64_t GetCycleStart() {
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    return input ? static_cast<std::int64_t>(input->GetPosition() + input->GetNumSamplesKept()) : 0;
+}
+
 }  // namespace
 
 // ---- The control thread
@@ -29,12 +35,14 @@ constexpr std::int64_t kUnknownLeadIn = std::numeric_limits<std::int64_t>::max()
 /// From now on no cycle renders streams that are half begun, as it does at rest for whoever listens to the input.
 PlayerTransport::Run::Run(PlayerTransport& ioTransport)
     : mTransport(ioTransport),
+      mHeard(AudioDeviceRenderer::Instance().GetHeardTimeline()),
       mState(ioTransport.mState),
       mMaster(ioTransport.mMaster),
       mStreams(ioTransport.mStreams) {
     mState = State::kStarting;
     mTransport.mClock = this;
-    lumaudiodevice::CyclePause();
+    const lumaudiodevice::CyclePause pause;
+    mHeard.Clear();
 }
 
 /// The other constructor is through: whatever throws from here on ends the run.
@@ -152,7 +160,10 @@ void PlayerTransport::Run::Pause() {
     const bool scrubs = mMaster->IsScrubbing();
     StopScrubbing();
     for (const StreamPtr& stream : mStreams) stream->Pause();
-    lumaudiodevice::CyclePause();
+    {
+        const lumaudiodevice::CyclePause pause;
+        mHeard.Break();
+    }
     if (scrubs) StartScrubbing();
 }
 
@@ -230,7 +241,8 @@ void PlayerTransport::Run::SetLeadIn(std::int64_t inSamples) {
 
 bool PlayerTransport::Run::IsReadyForCycle(std::int64_t inSamples) const {
     const State state = mState;
-    if (state == State::kEnded || !mTransport.mIsActive) return true;
+    if (!mTransport.mIsActive) return true;
+    if (state == State::kEnded) return !mMustTellEnd;
     if (state == State::kStarting) return false;
     if (!IsMoving()) return true;
     if (mLeadIn > 0) return false;
@@ -341,18 +353,19 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
     };
     // As much is played as comes in: what is left of another speed would leave a gap in the recording.
     if (mMaster->IsRecording() && getMissing() != inSamples) ioOutput.Forget();
-    const auto input = lumaudiodevice::GetCurrentStream(true);
+    std::int64_t time = GetCycleStart() + inSamples - getMissing();  // what is left is heard first
     while (mState == State::kRunning) {
         const std::int64_t missing = getMissing();
         if (missing == 0) return;
         const PlayOrder::Piece piece = order->GetPiece(mPlace, std::min(missing, inSamples));
-        if (piece.count == 0) return ReachEnd();
+        if (piece.count == 0) return ReachEnd(time);
         const std::uint64_t written = ioOutput.GetPosition();
+        if (piece.isHeard && order->speed == 1.0f) mHeard.Add(time, piece.start, piece.count);
         if (piece.isHeard)
             mTransport.Pull(piece.start, piece.count, inStreamWritesToDevice);
         else
             DeviceOutput::WriteSilence(piece.count);
-        if (input && piece.isHeard && mMaster->IsRecording()) input->Keep(static_cast<std::uint32_t>(piece.count));
+        time += piece.count;
         // Whoever has moved the position meanwhile is right.
         std::int64_t before = mPlace.position;
         if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;
@@ -360,6 +373,13 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
         MoveStreams(false);
         if (ioOutput.GetPosition() == written) return;  // the device is lost
     }
+}
+
+/// While nobody can take it, it waits.
+void PlayerTransport::Run::TakeInput() {
+    mTransport.mAudioMaster->TakeInput();
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    if (input && mHeard.IsAnswered(static_cast<std::int64_t>(input->GetPosition()))) input->Keep();
 }
 
 /// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on
@@ -388,7 +408,9 @@ void PlayerTransport::Run::MoveStreams(bool inIsJump) {
     }
 }
 
-void PlayerTransport::Run::ReachEnd() {
+/// A recording waits there for what was played to the last sounds.
+void PlayerTransport::Run::ReachEnd(std::int64_t inTime) {
+    if (mMaster->IsRecording() && mHeard.IsAnswered(inTime)) return;
     State running = State::kRunning;
     if (!mState.compare_exchange_strong(running, State::kEnded)) return;
     mMustTellEnd = true;

@@ -166,7 +166,7 @@ void PlayerTransport::Start(bool inRecords) {
     if (mRun && (mRun->OnlyScrubs() || mState == State::kEnded)) mRun.reset();
     if (!mRun) {
         if (!lumaudiodevice::GetCurrentDevice()) return;  // no time would pass, and no end would come
-        if (!inRecords) MoveFromEnd();
+        MoveFromEnd(inRecords);
         mRun = std::make_unique<Run>(*this, inRecords ? kRecords : kPlays);
     } else {
         mRun->Unpause();
@@ -174,12 +174,14 @@ void PlayerTransport::Start(bool inRecords) {
     }
 }
 
-/// Whoever starts playback at its end wants to hear it again.
-void PlayerTransport::MoveFromEnd() {
+/// Whoever starts at the end wants to hear it again, or to try another take. A recording ends where that was set, and
+/// not with the media.
+void PlayerTransport::MoveFromEnd(bool inRecords) {
     const PlayOrder order = *mOrder.Read();
-    const std::int64_t start = mMaster->GetStartTime();
-    if (order.Loops() || order.IsReverse() || mMaster->GetPosition() < order.end) return;
-    SetPosition(start < order.end ? start : 0);
+    const bool ends = inRecords ? order.stopsAtEnd && mMaster->HasEndTime() : !order.IsReverse();
+    const std::int64_t start = mMaster->GetStartTime(), end = inRecords ? mMaster->GetEndTime() : order.end;
+    if (!ends || order.Loops() || mMaster->GetPosition() < end) return;
+    SetPosition(start < end ? start : 0);
 }
 
 /// A recording that can't join takes playback along: half of it may have begun.
@@ -304,6 +306,7 @@ void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDev
         output->SetSpeed(1.0);
         Pull(mMaster->GetPosition(), inSamples, inStreamWritesToDevice);
     }
+    if (run && mMaster->IsRecording()) run->TakeInput();
 }
 
 void PlayerTransport::Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/Published.h"
+#include "vtbackend/layers/zedevirav/HeardTimeline.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
 #include "vtbackend/layers/zedevirav/ServiceThread.h"
 #include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
@@ -84,7 +85,7 @@ private:
     void PunchIn();
     void Restart();
     void Abort();
-    void MoveFromEnd();
+    void MoveFromEnd(bool inRecords);
 
     PlayOrder::Place GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const;
     bool HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const;
@@ -137,6 +138,8 @@ public:
     // ---- The device's cycle
     bool IsMoving() const;
     void Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples, bool inStreamWritesToDevice);
+    /// What was played to the last sounds comes in when nothing more is heard.
+    void TakeInput();
 
     // ---- Playback thread
     bool HasWork() const override;
@@ -163,9 +166,10 @@ private:
     void RenderLeadIn();
     void TellEnd();
     bool CanGoOn(std::int64_t inSamples);
-    void ReachEnd();
+    void ReachEnd(std::int64_t inTime);
 
     PlayerTransport& mTransport;
+    HeardTimeline& mHeard;
     std::atomic<State>& mState;
     const StreamPtr& mMaster;
     const std::vector<StreamPtr>& mStreams;

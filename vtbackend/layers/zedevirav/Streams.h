@@ -237,6 +237,8 @@ public:
     virtual void SetFormat(const zodedezezuriz::AudioFormat&) = 0;
     virtual std::int64_t GetSampleCount() = 0;
     virtual void EndWrite() = 0;
+    /// What is refused from now on is lost: a recording has ended, and waits for its last samples.
+    virtual void PrepareForLastWrites() {}
 };
 
 /// Where a stream's recordings go. The control thread's, but for what the thread for recording writes.
@@ -318,8 +320,10 @@ public:
     /// The position of a recording is that of its first sample; the others follow without gaps. False: the disk has not
     /// taken the earlier ones yet, so these are lost, and silence takes their place.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
-    /// Puts in what the device has brought while nobody could render. Control side.
-    virtual void FetchInput() {}
+    /// Puts in what the device has kept: its input comes in also when nobody can render, or nothing more is heard. The
+    /// render side.
+    virtual void TakeInput() {}
+    void FetchInput();  // the same from the control side
     /// False as long as it is worth waiting before so much more is put in.
     virtual bool HasRoomForRecording(std::int64_t inCount) const;
     void SetCanPunchIn(bool inCan) { mCanPunchIn = inCan; }
@@ -376,7 +380,9 @@ protected:
     PlayOrder MakePlayOrder() const override;
     void FollowOrder(const PlayOrder& inOrder) override;
 
-    /// So many samples more have been written; the first one was put in for the position. Control thread.
+    /// The first sample has been put in, for that position. Control thread, as the next.
+    virtual void OnRecordingBegun(std::int64_t /*inPosition*/) {}
+    /// So many samples more have been written; the first one was put in for the position.
     virtual void OnRecorded(std::int64_t /*inPosition*/, std::int64_t /*inCount*/) {}
 
 private:
