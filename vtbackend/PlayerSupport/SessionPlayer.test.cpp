@@ -11,6 +11,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -587,6 +588,43 @@ TEST_F(SessionPlayerThreads, AClipThatWasTrimmedBeforePlaybackCameNearIsHeardWho
         ExpectSession(30000);
         player->StopSynchronous(true, true);
         player->Play();
+    }
+}
+
+TEST_F(SessionPlayerThreads, AClipThatGrewWhileItPlayedIsHeardWholeAfterAStop) {
+    const ClipPtr clip = AddClip(AddTrack(), 0, 20000);
+    clip->TrimEnd(-15000);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    clip->TrimEnd(15000);
+    player->StopSynchronous(true, true);
+    player->SetPosition(0);
+    player->Play();
+    ExpectSession(30000);
+}
+
+/// The track stands on touch, since somebody rides its volume.
+TEST_F(SessionPlayerThreads, AnEffectThatComesWhileAutomationIsWrittenIsHeardInTheWholeSong) {
+    const test::TestFilter::Installation installation;
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 100000);
+    UseSession();
+    const auto rack = track->GetAudioFilterComponentRack();
+    for (const std::uint32_t slot : {0, 1}) {  // the first one switches the rack on
+        track->SetAutomationMode(kAutomationMode_Touch);
+        player->SetPosition(40000);
+        player->Play();
+        Run(5000);
+        rack->SetSlotEffect(slot, test::TestFilter::kID, true, nullptr);
+        Run(5000);
+        player->StopSynchronous(true, true);
+        track->SetAutomationMode(kAutomationMode_Read);
+        rack->GetSlotVtComp(slot)->SetParam(0, 0.5f);
+        player->SetPosition(20000);
+        player->Play();
+        ExpectSession(50000);
+        player->StopSynchronous(true, true);
     }
 }
 

@@ -208,9 +208,7 @@ void AudioSourceSequenceClip::OnAudioSourceSequenceChanged(std::int64_t inPositi
     mProxyDirty = true;
     if (!isArmed) return SendClipChangedSignal(false);  // the clip lies where it lay
     const DocumentPtr document = GetActiveAudioSourceSequence();
-    const bool isPunchedOut = HasPunchOut() || GetPunchedOutManually();
-    if (!document || isPunchedOut || !GrowTo(document->GetDuration()))
-        SendRecordingDataAddedSignal(inPosition, inInserted);
+    if (!document || !GrowTo(document->GetDuration())) SendRecordingDataAddedSignal(inPosition, inInserted);
 }
 
 void AudioSourceSequenceClip::OnAudioSourceSequenceRecordingDataAdded(boost::intrusive_ptr<AudioSequence>,
@@ -220,7 +218,9 @@ void AudioSourceSequenceClip::OnAudioSourceSequenceRecordingDataAdded(boost::int
     if (!document || !GrowTo(document->GetDuration())) SendRecordingDataAddedSignal(inPosition, inCount);
 }
 
+/// One that was punched out ends there.
 bool AudioSourceSequenceClip::GrowTo(std::int64_t inDuration) {
+    if (HasPunchOut() || GetPunchedOutManually()) return false;
     const std::int64_t missing = inDuration - GetDuration();
     if (missing > 0) TrimEnd(missing);
     return missing > 0;

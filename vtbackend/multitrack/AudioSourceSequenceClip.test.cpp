@@ -202,6 +202,7 @@ TEST(DocumentClip, GrowsWithItsRecordingUntilItIsPunchedOut) {
     EXPECT_EQ(clip->GetAlert(), kClipAlert_None);
     clip->SetHasPunchOut(true);
     EXPECT_EQ(CountCalls(clip->GetRecordingDataAddedSignal(), [&] { record(200); }), 1);
+    clip->OnAudioSourceSequenceRecordingDataAdded(document, 150, 50);  // its owner tells it of them, too
     EXPECT_EQ(clip->GetDuration(), 150);
 }
 

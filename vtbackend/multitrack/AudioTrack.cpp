@@ -353,6 +353,7 @@ void AudioTrack::Copy(Ptr inSource) {
     mNullInputPort = inSource->mNullInputPort;
     mNullOutputPort = inSource->mNullOutputPort;
     SetSolo(inSource->mSolo);
+    SetOwnSolo(inSource->mOwnSolo);
     SetSoloSafe(inSource->mSoloSafe);
     SetMuting(inSource->IsMuting());
     SetMute(inSource->IsMute());

@@ -88,8 +88,10 @@ public:
     virtual void SetMuting(bool inMuting);
     /// Hears whether the track is silent for either reason.
     virtual void UpdateContentMuteState(bool inContentMuted);
-    bool IsSolo() const { return mSolo; }
-    void SetSolo(bool inSolo);
+    bool IsSolo() const { return mSolo; }         ///< is shown as soloed, for itself or along with others
+    void SetSolo(bool inSolo);                    ///< changes what is shown: see AudioTrackGroup::UpdateForSoloStates
+    bool HasOwnSolo() const { return mOwnSolo; }  ///< the user has soloed this very track
+    void SetOwnSolo(bool inSolo) { mOwnSolo = inSolo; }
     bool IsSoloSafe() const { return mSoloSafe; }  ///< solo never silences it
     void SetSoloSafe(bool inSafe);
 
@@ -206,6 +208,7 @@ private:
     NullPort mNullInputPort;
     NullPort mNullOutputPort;
     bool mSolo = false;
+    bool mOwnSolo = false;
     bool mSoloSafe = false;
     bool mIsOutputFormatKnown = false;
     AutomationMode mAutomationMode = kAutomationMode_Read;

@@ -54,7 +54,9 @@ public:
         : mSource(inSource), mGroup(new AudioTrackGroup(inFormat)) {
         CopySettings(inSource.mMetronomeTrack, mGroup->mMetronomeTrack);
         CopySettings(inSource.mMasterTrack, mGroup->mMasterTrack);
-        mGroup->mMetronomeTrack->SetSolo(false);  // it silences tracks in a whole copy only
+        // These silence tracks in a whole copy only.
+        mGroup->mMetronomeTrack->SetOwnSolo(false);
+        mGroup->mMasterTrack->SetOwnSolo(false);
         mTracks = {mGroup->mMetronomeTrack, mGroup->mMasterTrack};
     }
 
@@ -76,7 +78,8 @@ public:
     void AddNew(const AudioTrackPtr& inTrack) { mTracks.push_back(inTrack); }
     /// Copies all tracks in the source's order.
     void AddAll() {
-        mGroup->mMetronomeTrack->SetSolo(mSource.mMetronomeTrack->IsSolo());
+        mGroup->mMetronomeTrack->SetOwnSolo(mSource.mMetronomeTrack->HasOwnSolo());
+        mGroup->mMasterTrack->SetOwnSolo(mSource.mMasterTrack->HasOwnSolo());
         mTracks.clear();
         for (const auto& track : mSource.GetAudioTracks()) {
             const auto copied = mCopies.find(track);
@@ -126,7 +129,7 @@ void AudioTrackGroup::SetTracks(const std::vector<AudioTrackPtr>& inTracks) {
     mTracks.clear();
     for (const auto& track : inTracks) InsertTrack(track, GetNumTracks());
     CollectTracksByKind();
-    UpdateForSoloStates();
+    FollowSolo();
 }
 
 AudioTrackGroup::Ptr AudioTrackGroup::Clone() const {
@@ -184,6 +187,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
     if (master->GetOutputPortID() == 0 || master->GetOutputPortID() == AudioTrack::kNoPort) {
         master->SetOutputPortID(AudioTrack::kFirstPort);
     }
+    const bool isOnlyMetronomeSoloed = GetNumSoloTracksExcluding(mMetronomeTrack) == 0;
     std::vector<AudioTrackPtr> mutedTracks;
     std::vector<AudioTrackPtr> keptTracks;
     for (const auto& track : mAudioClipTracks) {
@@ -192,7 +196,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
         const AudioTrackPtr kept = copy.CopyTrack(track, clips);
         copy.Add(track, kept, copy.CountTracks());
         keptTracks.push_back(kept);
-        if (kept->IsMuting()) mutedTracks.push_back(kept);
+        if (kept->IsMuting() && !isOnlyMetronomeSoloed) mutedTracks.push_back(kept);
     }
     const Ptr group = copy.Finish();
     // What silenced a track may not have come along.

@@ -1,140 +1,103 @@
-// What the solo of one track does to the others.
+// Whom one hears alone.
 //
-// Solo follows the signal: with a track, all that feed it and all that it feeds are soloed, so it is heard the way it
-// sounds in the mix. Whatever is neither soloed nor safe from solo is silenced.
+// Kept is only which tracks the user has soloed himself. Who else shows a solo, and who is silenced, is worked out from
+// that and from the routes as they are, anew after each change. So what is taken back leaves no trace.
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioTrackRoutes.h"
 #include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace vtb {
 
-namespace {
-
-bool IsSoloed(const AudioTrack::Ptr& inTrack) {
-    return inTrack->IsSolo();
+/// With a bus all that feeds it is soloed, and with any track the buses through which it is heard. The metronome, which
+/// is heard anyway, has no solo but its own: it is often hidden, and nobody would find what silences the others.
+std::set<AudioTrack::Ptr> AudioTrackGroup::GetSoloedWith(const std::set<AudioTrackPtr>& inTracks) const {
+    const AudioTrackRoutes routes(GetAudioTracks());
+    auto heard = routes.WithFeeders(inTracks);
+    if (!inTracks.contains(mMetronomeTrack)) heard.erase(mMetronomeTrack);
+    return routes.WithFed(heard);
 }
 
-/// With all that it feeds.
-void SetBusSolo(const AudioTrack::Ptr& inTrack, const AudioTrackRoutes& inRoutes) {
-    if (inTrack->IsSolo()) return;
-    inTrack->SetSolo(true);
-    if (!inTrack->IsMute() && inTrack->IsMuting()) inTrack->SetMuting(false);
-    for (const auto& fed : inRoutes.GetFed(*inTrack)) SetBusSolo(fed, inRoutes);
+void AudioTrackGroup::FollowSolo() {
+    const std::uint64_t run = ++mSoloRuns;
+    const auto tracks = GetAudioTracks();
+    std::set<AudioTrackPtr> soloed;
+    for (const auto& track : tracks)
+        if (track->HasOwnSolo()) soloed.insert(track);
+    if (!soloed.empty()) soloed = GetSoloedWith(soloed);
+    for (const auto& track : tracks) {
+        const bool isSolo = soloed.contains(track);
+        const bool isMuting = !soloed.empty() && !isSolo && !track->IsSoloSafe();
+        if (track->IsMuting() != isMuting) track->SetMuting(isMuting);
+        if (track->IsSolo() != isSolo) track->SetSolo(isSolo);
+        if (mSoloRuns != run) return;  // who heard of it has changed something, and all has followed that
+    }
 }
-
-/// Releases a bus whose feeders are all unsoloed by now. One that nothing feeds was soloed for itself and stays so.
-bool TryUnSoloBus(const AudioTrack::Ptr& inBus, const std::vector<AudioTrack::Ptr>& inFeeders) {
-    if (!inBus->IsSolo() || inFeeders.empty() || std::any_of(inFeeders.begin(), inFeeders.end(), IsSoloed))
-        return false;
-    inBus->SetSolo(false);
-    return true;
-}
-
-}  // namespace
 
 std::int32_t AudioTrackGroup::GetNumSoloTracks() const {
     const auto tracks = GetAudioTracks();
-    return static_cast<std::int32_t>(std::count_if(tracks.begin(), tracks.end(), IsSoloed));
+    return static_cast<std::int32_t>(
+        std::count_if(tracks.begin(), tracks.end(), [](const auto& inTrack) { return inTrack->IsSolo(); }));
 }
 
 std::int32_t AudioTrackGroup::GetNumSoloTracksExcluding(const AudioTrackPtr& inTrack) const {
     const auto tracks = GetAudioTracks();
-    const AudioTrackRoutes routes(tracks);
-    return static_cast<std::int32_t>(std::count_if(tracks.begin(), tracks.end(), [&](const AudioTrackPtr& inOther) {
-        return inOther->IsSolo() && inOther != inTrack &&
-               !(inTrack && (routes.IsUpStream(*inOther, *inTrack) || routes.IsUpStream(*inTrack, *inOther)));
+    const auto related = inTrack ? GetSoloedWith({inTrack}) : std::set<AudioTrackPtr>();
+    return static_cast<std::int32_t>(std::count_if(tracks.begin(), tracks.end(), [&](const auto& inOther) {
+        return inOther->IsSolo() && !related.contains(inOther);
     }));
-}
-
-void AudioTrackGroup::CarrySoloAlong(const AudioTrackPtr& inTrack, const AudioTrackPtr& inDestination) {
-    if (!inDestination) return;
-    if (inTrack->IsSolo()) {
-        SetBusSolo(inDestination, AudioTrackRoutes(GetAudioTracks()));
-    } else if (inDestination->IsSolo()) {
-        SetTrackSolo(inTrack, true, false, false);
-    }
 }
 
 void AudioTrackGroup::SetTrackSolo(const AudioTrackPtr& inTrack, bool inSolo, bool inExclusive, bool inAllTracks) {
     if (inAllTracks) {
-        for (const auto& track : GetAudioTracks()) {
-            if (track->IsSolo() != inSolo) track->SetSolo(inSolo);
-            track->SetMuting(false);
-        }
-        return;
+        for (const auto& track : GetAudioTracks()) track->SetOwnSolo(inSolo && track != mMetronomeTrack);
+        return FollowSolo();
     }
     if (!inTrack) return;
     // While unrelated tracks are soloed too, an exclusive request always means this one.
     const bool solo = inSolo || (inExclusive && (!inTrack->IsSolo() || GetNumSoloTracksExcluding(inTrack) > 0));
-    const AudioTrackRoutes routes(GetAudioTracks());
-    if (!(solo ? SoloTrack(inTrack, inExclusive, routes) : UnSoloTrack(inTrack, routes))) return;
-    ReleaseUnfedBuses(routes);
-    MuteUnsoloedTracks();
-}
-
-/// False when it was soloed already.
-bool AudioTrackGroup::SoloTrack(const AudioTrackPtr& inTrack, bool inExclusive,
-                                const AudioTrackRoutes& inRoutes) const {
-    const bool wasSolo = inTrack->IsSolo();
-    if (!wasSolo || !inExclusive) inTrack->SetSolo(true);
-    if (wasSolo && !inExclusive) return false;
-    for (const auto& other : GetAudioTracks()) {
-        if (other == inTrack) continue;
-        bool sideChain = false;
-        const bool related =
-            inRoutes.IsUpStream(*inTrack, *other, &sideChain) || inRoutes.IsUpStream(*other, *inTrack, &sideChain);
-        if (related && !other->IsSolo() && !sideChain) other->SetSolo(true);
-        if (!related && other->IsSolo() && inExclusive) other->SetSolo(false);
-    }
-    return true;
-}
-
-/// False when it was not soloed.
-bool AudioTrackGroup::UnSoloTrack(const AudioTrackPtr& inTrack, const AudioTrackRoutes& inRoutes) const {
-    const bool wasSolo = inTrack->IsSolo();
-    inTrack->SetSolo(false);
-    if (!wasSolo) return false;
-    for (const auto& feeder : inRoutes.GetFeeders(*inTrack)) {
-        if (feeder != inTrack && feeder->IsSolo()) feeder->SetSolo(false);
-    }
-    return true;
-}
-
-void AudioTrackGroup::ReleaseUnfedBuses(const AudioTrackRoutes& inRoutes) const {
-    std::vector<std::pair<AudioTrackPtr, std::vector<AudioTrackPtr>>> buses;
-    for (const auto& track : GetAudioTracks()) {
-        if (!track->IsSolo() || dynamic_cast<const AudioClipTrack*>(track.get())) continue;
-        buses.emplace_back(track, inRoutes.GetFeeders(*track));
-    }
-    // In a chain of buses each one that goes can release the next.
-    bool released = true;
-    while (released) {
-        released = false;
-        for (const auto& [bus, feeders] : buses) released |= TryUnSoloBus(bus, feeders);
-    }
-}
-
-void AudioTrackGroup::MuteUnsoloedTracks() const {
-    const bool anySolo = GetNumSoloTracks() > 0;
-    for (const auto& track : GetAudioTracks()) {
-        const bool muting = anySolo && !track->IsSoloSafe() && !track->IsSolo();
-        if (!anySolo || track->IsMuting() != muting) track->SetMuting(muting);
-    }
-}
-
-void AudioTrackGroup::UpdateForSoloStates() {
-    const std::int32_t soloCount = GetNumSoloTracks();
-    const bool anySolo = soloCount > 1 || (soloCount == 1 && !mMasterTrack->IsSolo());
-    for (const auto& track : GetAudioTracks()) {
-        if (!anySolo) track->SetSolo(false);
-        if (!anySolo || track != mMasterTrack) {
-            track->SetMuting(anySolo && !track->IsSolo() && !track->IsSoloSafe());
+    if (!inExclusive && inTrack->IsSolo() == solo) return inTrack->SetSolo(solo);  // who listens is told all the same
+    if (solo) {
+        if (inExclusive) {
+            for (const auto& track : GetAudioTracks()) track->SetOwnSolo(false);
         }
+        inTrack->SetOwnSolo(true);
+    } else {
+        UnSoloTrack(inTrack);
     }
+    FollowSolo();
+}
+
+/// With all that feed it.
+void AudioTrackGroup::UnSoloTrack(const AudioTrackPtr& inTrack) const {
+    const AudioTrackRoutes routes(GetAudioTracks());
+    const auto unsoloed = routes.WithFeeders({inTrack});
+    // Who takes a track out of a bus that he has soloed goes on hearing the others in it.
+    for (const auto& bus : routes.WithFed(unsoloed)) {
+        if (!bus->HasOwnSolo()) continue;
+        bus->SetOwnSolo(false);
+        for (const auto& track : routes.WithFeeders({bus}))
+            if (dynamic_cast<const AudioClipTrack*>(track.get())) track->SetOwnSolo(true);
+    }
+    for (const auto& track : unsoloed) track->SetOwnSolo(false);
+}
+
+/// Of a stored session only is known who showed a solo. The user's are those that no other one explains.
+void AudioTrackGroup::UpdateForSoloStates() {
+    const auto tracks = GetAudioTracks();
+    const AudioTrackRoutes routes(tracks);
+    std::set<AudioTrackPtr> explained{mMasterTrack};
+    for (const auto& track : tracks) {
+        if (!track->IsSolo()) continue;
+        auto fed = routes.WithFed({track});
+        fed.erase(track);
+        explained.merge(fed);
+    }
+    for (const auto& track : tracks) track->SetOwnSolo(track->IsSolo() && !explained.contains(track));
+    FollowSolo();
 }
 
 }  // namespace vtb

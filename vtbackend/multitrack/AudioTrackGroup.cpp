@@ -32,6 +32,7 @@ AudioTrackGroup::~AudioTrackGroup() = default;
 // ---- Tracks
 
 bool AudioTrackGroup::InsertAudioClipTrack(const AudioClipTrackPtr& inTrack, std::int32_t inIndex) {
+    if (inTrack && inTrack->IsSolo()) inTrack->SetOwnSolo(true);  // a host can solo it before it comes
     return InsertAudioTrack(inTrack, inIndex);
 }
 
@@ -46,14 +47,17 @@ bool AudioTrackGroup::InsertMetronomeTrack(std::int32_t inIndex) {
 bool AudioTrackGroup::InsertAudioTrack(const AudioTrackPtr& inTrack, std::int32_t inIndex) {
     if (!InsertTrack(inTrack, inIndex)) return false;
     CollectTracksByKind();
-    UpdateForSoloStates();
+    FollowSolo();
     return true;
 }
 
 bool AudioTrackGroup::RemoveTrack(std::int32_t inIndex) {
+    const auto track = GetAudioTrackAtIndex(inIndex);
     if (!TrackGroup::RemoveTrack(inIndex)) return false;
+    // Should it come back, none of the others may be soloed any more.
+    if (track && track->IsSolo() && !track->HasOwnSolo()) track->SetSolo(false);
     CollectTracksByKind();
-    UpdateForSoloStates();
+    FollowSolo();
     return true;
 }
 
@@ -134,7 +138,7 @@ bool AudioTrackGroup::AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32
     const std::int32_t oldOutput = inTrack->GetOutputTrackID();
     if (inOutputTrackID == oldOutput) return true;
     inTrack->SetOutputTrackID(inOutputTrackID);
-    CarrySoloAlong(inTrack, GetAudioTrackFromID(inOutputTrackID));
+    FollowSolo();
     if (oldOutput != AudioTrack::kNoTrack) ResetTrackMeter(oldOutput);
     if (inOutputTrackID == AudioTrack::kNoTrack && inTrack->GetMeterComp()) inTrack->GetMeterComp()->Reset();
     return true;
@@ -151,12 +155,11 @@ void AudioTrackGroup::ResetTrackMeter(std::int32_t inTrackID) const {
 }
 
 bool AudioTrackGroup::AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
-                                      bool inKeepSolo, std::int32_t inSideChainSlot) {
+                                      bool /*inKeepSolo*/, std::int32_t inSideChainSlot) {
     if (!inTrack || inSend < 0 || inSend >= inTrack->GetMaxSends()) return false;
     if (inTrack == GetMasterTrack() && inDestTrackID != AudioTrack::kNoTrack) return false;  // nothing lies behind it
     ConnectSend(*inTrack, inSend, inDestTrackID, inSideChainSlot);
-    const auto destination = GetAudioTrackFromID(inDestTrackID);
-    if (inTrack->IsSolo() || !inKeepSolo) CarrySoloAlong(inTrack, destination);
+    FollowSolo();
     return true;
 }
 

@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <set>
 #include <vector>
 
 namespace vtb {
@@ -16,7 +17,6 @@ class AudioComponent;
 class AudioFilterComponent;
 class AudioLevelMeterComponent;
 class AudioTrack;
-class AudioTrackRoutes;
 class BusTrack;
 class Clip;
 class MasterTrack;
@@ -73,7 +73,7 @@ public:
     // Routes
     bool AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32_t inOutputTrackID);
     /// A side-chain slot with an effect sends into that effect, anything else (-1) into the track itself.
-    /// inKeepSolo: the track does not become solo with its destination.
+    /// inKeepSolo changes nothing: solo always follows the routes.
     bool AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID, bool inKeepSolo,
                          std::int32_t inSideChainSlot);
     /// Whether the first feeds the second, through any number of tracks. outSideChain, which may be null, tells whether
@@ -82,9 +82,10 @@ public:
 
     // Solo
     std::int32_t GetNumSoloTracks() const;
-    /// Of the tracks that have nothing to do with the signal of this one.
+    /// Without those that are soloed along with this one.
     std::int32_t GetNumSoloTracksExcluding(const AudioTrackPtr& inTrack) const;
     void SetTrackSolo(const AudioTrackPtr& inTrack, bool inSolo, bool inExclusive, bool inAllTracks);
+    /// To be called after AudioTrack::SetSolo, as when a session is loaded: what the tracks show counts from then on.
     void UpdateForSoloStates();
 
     // Copies for work in the background. They share no track with this group, and keep the ids. Their clips hold the
@@ -118,17 +119,17 @@ private:
                      std::int32_t inSideChainSlot) const;
     void NameSideChain(const boost::intrusive_ptr<AudioComponent>& inEffect) const;
 
-    /// After a new route: a soloed track solos what it feeds, and one that feeds a soloed track is soloed.
-    void CarrySoloAlong(const AudioTrackPtr& inTrack, const AudioTrackPtr& inDestination);
-    bool SoloTrack(const AudioTrackPtr& inTrack, bool inExclusive, const AudioTrackRoutes& inRoutes) const;
-    bool UnSoloTrack(const AudioTrackPtr& inTrack, const AudioTrackRoutes& inRoutes) const;
-    void ReleaseUnfedBuses(const AudioTrackRoutes& inRoutes) const;
-    void MuteUnsoloedTracks() const;
+    std::set<AudioTrackPtr> GetSoloedWith(const std::set<AudioTrackPtr>& inTracks) const;
+    /// Has each track show whether it is soloed, and silences the others. Called after each change of tracks, routes or
+    /// their own solos.
+    void FollowSolo();
+    void UnSoloTrack(const AudioTrackPtr& inTrack) const;
 
     AudioClipTracks mAudioClipTracks;  ///< by index, as the buses
     BusTracks mBusTracks;
     boost::intrusive_ptr<MasterTrack> mMasterTrack;
     boost::intrusive_ptr<MetronomeTrack> mMetronomeTrack;
+    std::uint64_t mSoloRuns = 0;  ///< of FollowSolo
 };
 
 }  // namespace vtb

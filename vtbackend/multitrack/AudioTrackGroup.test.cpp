@@ -9,6 +9,8 @@
 
 #include <gmock/gmock.h>
 
+#include <string>
+
 using namespace vtb;
 using namespace zodedezezuriz;
 using testing::ElementsAre;
@@ -94,6 +96,79 @@ TEST_F(AudioTrackGroups, TellWhetherARouteEndsInASideChain) {
     group->AssignAudioOutput(voice, 0);
     group->SetTrackSolo(plate, true, false, false);
     EXPECT_FALSE(inner->IsSolo());
+}
+
+/// A session is tidied up while somebody listens to a part of it.
+TEST_F(AudioTrackGroups, AreHeardAloneAsTheUserHasChosen) {
+    const auto drums = AddClipTrack(), guitar = AddClipTrack(), voice = AddClipTrack(), band = AddBus(),
+               reverb = AddBus();
+    constexpr int master = 1;
+    group->GetMasterTrack()->SetID(master);
+    group->AssignAudioOutput(group->GetMetronomeTrack(), master);
+    const auto routeTo = [&](int inOutput, const std::vector<AudioTrack::Ptr>& inTracks) {
+        for (const auto& track : inTracks) group->AssignAudioOutput(track, inOutput);
+    };
+    const auto solo = [&](const AudioTrack::Ptr& inTrack, bool inSolo) {
+        group->SetTrackSolo(inTrack, inSolo, false, false);
+    };
+    const auto getHeard = [&] {
+        std::string heard;
+        if (!drums->IsMuting()) heard += 'd';
+        if (!guitar->IsMuting()) heard += 'g';
+        if (!voice->IsMuting()) heard += 'v';
+        return heard;
+    };
+    routeTo(master, {drums, voice, band, reverb});
+    routeTo(band->GetID(), {guitar});
+    group->AssignAudioSend(voice, 0, reverb->GetID(), false, -1);
+
+    solo(drums, true);
+    routeTo(master, {guitar});
+    EXPECT_EQ(getHeard(), "d") << "the master is soloed for the drums' sake only";
+    solo(drums, false);
+    EXPECT_EQ(getHeard(), "dgv");
+
+    solo(band, true);
+    EXPECT_EQ(getHeard(), "");
+    routeTo(band->GetID(), {drums, guitar});
+    EXPECT_EQ(getHeard(), "dg") << "who joins the band is heard with it";
+    routeTo(master, {drums});
+    EXPECT_EQ(getHeard(), "g") << "and that can be taken back";
+    routeTo(band->GetID(), {drums});
+    solo(guitar, false);
+    EXPECT_EQ(getHeard(), "d") << "the rest of the band";
+    solo(drums, false);
+    EXPECT_EQ(getHeard(), "dgv");
+
+    solo(voice, true);
+    EXPECT_TRUE(reverb->IsSolo());
+    group->RemoveTrack(voice->GetIndex());
+    EXPECT_EQ(getHeard(), "dgv") << "its reverb silences nobody";
+    EXPECT_EQ(group->GetNumSoloTracks(), 0);
+
+    group->InsertAudioClipTrack(boost::dynamic_pointer_cast<AudioClipTrack>(voice), 0);
+    EXPECT_EQ(getHeard(), "v") << "it comes back as it went";
+    solo(voice, false);
+    const auto loaded = AudioClipTrack::Create(format, u"Loaded");
+    loaded->SetSolo(true);
+    group->InsertAudioClipTrack(loaded, 0);
+    EXPECT_EQ(getHeard(), "") << "a host has soloed it before it came";
+    solo(loaded, false);
+
+    solo(group->GetMasterTrack(), true);
+    EXPECT_TRUE(band->IsSolo());
+    solo(drums, false);
+    EXPECT_EQ(getHeard(), "gv");
+    solo(guitar, false);
+    solo(voice, false);
+    EXPECT_EQ(getHeard(), "dgv") << "no hidden metronome is left alone";
+
+    // A host has linked two tracks.
+    drums->GetSoloStateChangedSignal().connect([&](bool inSolo, AudioTrack*) { solo(guitar, inSolo); });
+    solo(drums, true);
+    EXPECT_EQ(getHeard(), "dg");
+    solo(drums, false);
+    EXPECT_EQ(getHeard(), "dgv");
 }
 
 /// Between the first bus and the last there are more ways than anybody could walk.

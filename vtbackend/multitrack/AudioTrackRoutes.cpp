@@ -5,8 +5,7 @@
 
 namespace vtb {
 
-AudioTrackRoutes::AudioTrackRoutes(const Tracks& inTracks)
-    : mTracks(inTracks), mFeeders(inTracks.size()), mFed(inTracks.size()) {
+AudioTrackRoutes::AudioTrackRoutes(const Tracks& inTracks) : mTracks(inTracks) {
     for (std::size_t place = 0; place < mTracks.size(); ++place) {
         mPlaces.emplace(mTracks[place]->GetID(), place);  // of equal ids the first one counts
         mRoutes.push_back(GetRoutes(*mTracks[place]));
@@ -14,9 +13,9 @@ AudioTrackRoutes::AudioTrackRoutes(const Tracks& inTracks)
     for (std::size_t place = 0; place < mTracks.size(); ++place) {
         for (const Route& route : mRoutes[place]) {
             const auto destination = mPlaces.find(route.destination);
-            if (destination == mPlaces.end()) continue;
-            mFeeders[destination->second].push_back(place);
-            mFed[place].push_back(destination->second);
+            if (destination == mPlaces.end() || route.isSideChain) continue;
+            mFeeders[mTracks[destination->second]].push_back(mTracks[place]);
+            mFed[mTracks[place]].push_back(mTracks[destination->second]);
         }
     }
 }
@@ -56,34 +55,24 @@ bool AudioTrackRoutes::Leads(const Routes& inRoutes, std::int32_t inTo, Marks& i
     return false;
 }
 
-AudioTrackRoutes::Tracks AudioTrackRoutes::GetFeeders(const AudioTrack& inTrack) const {
-    return GetReached(inTrack.GetID(), mFeeders);
+AudioTrackRoutes::TrackSet AudioTrackRoutes::WithFeeders(const TrackSet& inTracks) const {
+    return Follow(mFeeders, inTracks);
 }
 
-AudioTrackRoutes::Tracks AudioTrackRoutes::GetFed(const AudioTrack& inTrack) const {
-    return GetReached(inTrack.GetID(), mFed);
+AudioTrackRoutes::TrackSet AudioTrackRoutes::WithFed(const TrackSet& inTracks) const {
+    return Follow(mFed, inTracks);
 }
 
-AudioTrackRoutes::Tracks AudioTrackRoutes::GetReached(std::int32_t inFromID,
-                                                      const std::vector<std::vector<std::size_t>>& inSteps) const {
-    const auto from = mPlaces.find(inFromID);
-    if (from == mPlaces.end()) return {};
-    Marks reached(mTracks.size());
-    std::vector<std::size_t> open{from->second};
+AudioTrackRoutes::TrackSet AudioTrackRoutes::Follow(const Steps& inSteps, TrackSet inTracks) {
+    Tracks open(inTracks.begin(), inTracks.end());
     while (!open.empty()) {
-        const std::size_t place = open.back();
+        const auto steps = inSteps.find(open.back());
         open.pop_back();
-        for (const std::size_t next : inSteps[place]) {
-            if (reached[next]) continue;
-            reached[next] = true;
-            open.push_back(next);
-        }
+        if (steps == inSteps.end()) continue;
+        for (const TrackPtr& next : steps->second)
+            if (inTracks.insert(next).second) open.push_back(next);
     }
-    Tracks tracks;
-    for (std::size_t place = 0; place < mTracks.size(); ++place) {
-        if (reached[place]) tracks.push_back(mTracks[place]);
-    }
-    return tracks;
+    return inTracks;
 }
 
 }  // namespace vtb

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <vector>
 
 namespace vtb {
@@ -15,15 +16,18 @@ class AudioTrack;
 /// once, however many ways lead to it, so sessions full of sends stay quick, and a loop ends.
 class AudioTrackRoutes {
 public:
-    using Tracks = std::vector<boost::intrusive_ptr<AudioTrack>>;
+    using TrackPtr = boost::intrusive_ptr<AudioTrack>;
+    using Tracks = std::vector<TrackPtr>;
+    using TrackSet = std::set<TrackPtr>;
 
     explicit AudioTrackRoutes(const Tracks& inTracks);
 
     /// Whether the first feeds the second; outSideChain: see AudioTrackGroup::IsUpStream.
     bool IsUpStream(const AudioTrack& inFrom, const AudioTrack& inTo, bool* outSideChain = nullptr) const;
-    /// All that feed the track, and all that it feeds; in the order of the group.
-    Tracks GetFeeders(const AudioTrack& inTrack) const;
-    Tracks GetFed(const AudioTrack& inTrack) const;
+    /// These, with all that are heard through them, or that they are heard through. Nothing is heard through a side
+    /// chain.
+    TrackSet WithFeeders(const TrackSet& inTracks) const;
+    TrackSet WithFed(const TrackSet& inTracks) const;
 
 private:
     struct Route {
@@ -33,16 +37,17 @@ private:
     };
     using Routes = std::vector<Route>;
     using Marks = std::vector<bool>;  ///< one for each track
+    using Steps = std::map<TrackPtr, Tracks>;
 
     static Routes GetRoutes(const AudioTrack& inTrack);
     bool Leads(const Routes& inRoutes, std::int32_t inTo, Marks& ioVisited, bool* outSideChain) const;
-    Tracks GetReached(std::int32_t inFromID, const std::vector<std::vector<std::size_t>>& inSteps) const;
+    static TrackSet Follow(const Steps& inSteps, TrackSet inTracks);
 
     const Tracks mTracks;
     std::map<std::int32_t, std::size_t> mPlaces;  ///< in mTracks, by id
     std::vector<Routes> mRoutes;
-    std::vector<std::vector<std::size_t>> mFeeders;
-    std::vector<std::vector<std::size_t>> mFed;
+    Steps mFeeders;
+    Steps mFed;
 };
 
 }  // namespace vtb

@@ -331,7 +331,7 @@ TEST_F(SessionCopies, AreNotSilencedByWhatIsSoloedElsewhere) {
         SCOPED_TRACE(UTF16to8(soloed->GetName()));
         group->SetTrackSolo(soloed, true, true, false);
         for (const auto& copy : {document->CloneForClipsMerge({firstVoice}), document->CloneForClipTrackMixdown(voice),
-                                 document->CloneForBusMixdown(plate)})
+                                 document->CloneForBusMixdown(plate), document->CloneForClipsMixdown({firstVoice})})
             for (const auto& track : copy->GetTracks(true, true, false, false, false))
                 EXPECT_FALSE(dynamic_cast<const AudioTrack&>(*track).IsMuting());
         group->SetTrackSolo(soloed, false, false, false);

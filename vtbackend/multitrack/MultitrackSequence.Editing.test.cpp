@@ -15,8 +15,10 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <random>
 #include <sstream>
+#include <utility>
 
 using namespace vtb;
 
@@ -24,6 +26,7 @@ namespace {
 
 constexpr int kRate = 48000;
 constexpr int kSendsUsed = 3;
+constexpr int kMetronomeID = 40000;
 
 struct ModelClip {
     AudioSourceSequenceClip::Ptr clip;
@@ -37,7 +40,7 @@ struct ModelTrack {
     int output = 0;
     int port = -1;
     std::array<int, kSendsUsed> sends{};
-    bool isSafe = false, isMute = false, isSolo = false, isMuting = false;
+    bool isSafe = false, isMute = false, hasOwnSolo = false;
     std::vector<ModelClip> clips{};  // by start; the last one added comes last among equal ones
 
     bool HoldsClips() const { return dynamic_cast<const AudioClipTrack*>(track.get()); }
@@ -77,8 +80,20 @@ public:
             return track && (track == &inTo || Feeds(*track, inTo));
         });
     }
-    int CountSolo() const {
-        return static_cast<int>(std::count_if(tracks.begin(), tracks.end(), [](const auto& t) { return t.isSolo; }));
+    /// The user has soloed it, or a bus that it feeds.
+    bool IsHeardAlone(const ModelTrack& inTrack) {
+        return inTrack.hasOwnSolo ||
+               (inTrack.id != kMetronomeID &&
+                std::any_of(tracks.begin(), tracks.end(), [&](auto& t) { return t.hasOwnSolo && Feeds(inTrack, t); }));
+    }
+    bool IsSolo(const ModelTrack& inTrack) {
+        return IsHeardAlone(inTrack) || std::any_of(tracks.begin(), tracks.end(), [&](const ModelTrack& t) {
+                   return Feeds(t, inTrack) && IsHeardAlone(t);
+               });
+    }
+    bool IsMuting(const ModelTrack& inTrack) {
+        return !inTrack.isSafe && !IsSolo(inTrack) &&
+               std::any_of(tracks.begin(), tracks.end(), [](const ModelTrack& t) { return t.hasOwnSolo; });
     }
 
     void UpdateDuration() {
@@ -93,72 +108,38 @@ public:
         Expect("Duration", duration, longer);
         duration = longer;
     }
-    void UpdateAfterInsertionOrRemoval() {
-        const bool any = CountSolo() > (Find(masterID)->isSolo ? 1 : 0);
-        for (auto& track : tracks) {
-            if (!any) track.isSolo = false;
-            if (!any || track.id != masterID) track.isMuting = any && !track.isSolo && !track.isSafe;
-        }
-    }
-    void SoloFrom(ModelTrack& ioTrack) {
-        if (ioTrack.isSolo) return;
-        ioTrack.isSolo = true;
-        if (!ioTrack.isMute) ioTrack.isMuting = false;
-        for (auto& other : tracks) {
-            if (Feeds(ioTrack, other)) SoloFrom(other);
-        }
-    }
     void SetSolo(ModelTrack& ioTrack, bool inSolo, bool inExclusive) {
-        const auto related = [&](const ModelTrack& t) { return Feeds(t, ioTrack) || Feeds(ioTrack, t); };
         const bool othersSolo = std::any_of(tracks.begin(), tracks.end(), [&](const ModelTrack& t) {
-            return t.isSolo && &t != &ioTrack && !related(t);
+            const auto isAlsoHeard = [&](const ModelTrack& s) {
+                return (&s == &ioTrack || (s.id != kMetronomeID && Feeds(s, ioTrack))) && (&s == &t || Feeds(s, t));
+            };
+            return IsSolo(t) && std::none_of(tracks.begin(), tracks.end(), isAlsoHeard);
         });
-        const bool solo = inExclusive && (othersSolo || !ioTrack.isSolo) ? true : inSolo;
-        if (!solo) {
-            if (!ioTrack.isSolo) return;
-            ioTrack.isSolo = false;
-            for (auto& other : tracks) {
-                if (Feeds(other, ioTrack)) other.isSolo = false;
-            }
-        } else {
-            if (!inExclusive && ioTrack.isSolo) return;
-            ioTrack.isSolo = true;
-            for (auto& other : tracks) {
-                if (&other == &ioTrack) continue;
-                if (related(other)) {
-                    other.isSolo = true;
-                } else if (inExclusive) {
-                    other.isSolo = false;
-                }
-            }
+        const bool wasSolo = IsSolo(ioTrack), solo = inSolo || (inExclusive && (othersSolo || !wasSolo));
+        if (solo && inExclusive) {
+            for (auto& track : tracks) track.hasOwnSolo = false;
         }
-        for (std::size_t pass = 0; pass < tracks.size(); ++pass) {
-            for (auto& bus : tracks) {
-                int feeders = 0, soloFeeders = 0;
-                for (const auto& other : tracks) {
-                    if (!Feeds(other, bus)) continue;
-                    ++feeders;
-                    soloFeeders += other.isSolo;
-                }
-                if (!bus.HoldsClips() && feeders > 0 && soloFeeders == 0) bus.isSolo = false;
-            }
-        }
-        const bool any = CountSolo() > 0;
-        for (auto& track : tracks) track.isMuting = any && !track.isSafe && !track.isSolo;
+        if (solo && (inExclusive || !wasSolo)) ioTrack.hasOwnSolo = true;
+        if (!solo && wasSolo) UnSolo(ioTrack);
     }
-    void FollowRoute(ModelTrack& ioFrom, int inTo) {
-        ModelTrack* const to = Find(inTo);
-        if (!to) return;
-        if (ioFrom.isSolo) {
-            SoloFrom(*to);
-        } else if (to->isSolo) {
-            SetSolo(ioFrom, true, false);
+    /// All that was heard and has nothing to do with this one is heard still.
+    void UnSolo(const ModelTrack& inTrack) {
+        const auto goes = [&](const ModelTrack& t) { return &t == &inTrack || Feeds(t, inTrack); };
+        std::vector<ModelTrack*> stay;
+        for (auto& bus : tracks) {
+            const bool losesOne = std::any_of(tracks.begin(), tracks.end(), [&](const ModelTrack& t) {
+                return goes(t) && (&t == &bus || Feeds(t, bus));
+            });
+            if (!bus.hasOwnSolo || !losesOne) continue;
+            bus.hasOwnSolo = false;
+            for (auto& track : tracks) {
+                if (track.HoldsClips() && Feeds(track, bus) && !goes(track)) stay.push_back(&track);
+            }
         }
+        for (ModelTrack* const track : stay) track->hasOwnSolo = true;
     }
     void SetOutput(ModelTrack& ioTrack, int inOutput) {
-        const bool changes = ioTrack.output != inOutput;
         ioTrack.output = inOutput;
-        if (changes) FollowRoute(ioTrack, inOutput);
         if (ioTrack.port != -1) {
             ioTrack.port = -1;
             Expect("OutputPort", ioTrack.id, -1);
@@ -167,7 +148,6 @@ public:
     }
     void SetSend(ModelTrack& ioTrack, int inSend, int inTo) {
         ioTrack.sends[static_cast<std::size_t>(inSend)] = inTo;
-        FollowRoute(ioTrack, inTo);
         Expect("Send", ioTrack.id, inSend);
     }
 };
@@ -181,8 +161,9 @@ public:
         Listen();
         const auto group = mDocument->GetAudioTrackGroup();
         mModel.masterID = group->GetMasterTrack()->GetID();
-        mModel.tracks = {{.track = group->GetMetronomeTrack(), .id = 40000, .output = mModel.masterID, .isSafe = true},
-                         {.track = group->GetMasterTrack(), .id = mModel.masterID, .port = 1, .isSafe = true}};
+        mModel.tracks = {
+            {.track = group->GetMetronomeTrack(), .id = kMetronomeID, .output = mModel.masterID, .isSafe = true},
+            {.track = group->GetMasterTrack(), .id = mModel.masterID, .port = 1, .isSafe = true}};
         for (int i = 0; i < 3; ++i) InsertTrack();
     }
 
@@ -194,7 +175,7 @@ public:
             &EditingSession::CutClips,   &EditingSession::InsertTrack,  &EditingSession::RemoveTrack,
             &EditingSession::MoveTrack,  &EditingSession::ChangeOutput, &EditingSession::ChangePort,
             &EditingSession::ChangeSend, &EditingSession::ChangeSend,   &EditingSession::ChangeSolo,
-            &EditingSession::ChangeSolo, &EditingSession::ChangeMute};
+            &EditingSession::ChangeSolo, &EditingSession::ReloadSolo,   &EditingSession::ChangeMute};
         (this->*kActions[Random(std::size(kActions))])();
         Compare();
     }
@@ -259,9 +240,9 @@ private:
         for (int send = 0; send < kSendsUsed; ++send) {
             EXPECT_EQ(track->GetSendDestTrackID(send), inModel.sends[static_cast<std::size_t>(send)]);
         }
-        EXPECT_EQ(track->IsSolo(), inModel.isSolo);
+        EXPECT_EQ(track->IsSolo(), mModel.IsSolo(inModel));
         EXPECT_EQ(track->IsMute(), inModel.isMute);
-        EXPECT_EQ(track->IsMuting(), inModel.isMuting);
+        EXPECT_EQ(track->IsMuting(), mModel.IsMuting(inModel));
         if (inModel.HoldsClips()) CompareClips(inModel);
     }
     void CompareClips(const ModelTrack& inModel) {
@@ -275,7 +256,7 @@ private:
             EXPECT_EQ(clips[i]->GetEndTime(), model.end);
             EXPECT_EQ(clips[i]->GetContentInPoint(), model.inPoint);
             EXPECT_EQ(clips[i]->GetZOrder(), model.zOrder);
-            EXPECT_EQ(clips[i]->IsMutedByTrack(), inModel.isMute || inModel.isMuting);
+            EXPECT_EQ(clips[i]->IsMutedByTrack(), inModel.isMute || mModel.IsMuting(inModel));
             EXPECT_EQ(mDocument->TrackForClip(clips[i]), inModel.track);
         }
     }
@@ -417,6 +398,7 @@ private:
 
     void InsertTrack() {
         if (mModel.tracks.size() >= 9) return;
+        if (mRemoved.track && Random(2) == 0) return PutBack(std::exchange(mRemoved, {}));
         const int index = RandomInt(0, static_cast<int>(mModel.tracks.size()));
         const int id = mDocument->GetNextAudioTrackID();
         const bool isBus = Random(2) == 0, toMaster = Random(4) != 0;
@@ -432,14 +414,26 @@ private:
         }
         mModel.tracks.insert(mModel.tracks.begin() + index,
                              {.track = track, .id = id, .output = toMaster ? mModel.masterID : 0, .isSafe = isBus});
-        mModel.UpdateAfterInsertionOrRemoval();
         mModel.UpdateDuration();
         mModel.Expect(isBus ? "BusAdded" : "ClipTrackAdded", id);
+    }
+    /// As an undo does it. The tracks that fed it feed others by now.
+    void PutBack(const ModelTrack& inTrack) {
+        const int index = RandomInt(0, static_cast<int>(mModel.tracks.size()));
+        mModel.tracks.insert(mModel.tracks.begin() + index, inTrack);
+        mModel.UpdateDuration();
+        if (const auto clips = boost::dynamic_pointer_cast<AudioClipTrack>(inTrack.track)) {
+            EXPECT_TRUE(mDocument->InsertAudioClipTrack(clips, index, false));
+            mModel.Expect("ClipTrackAdded", inTrack.id);
+        } else {
+            EXPECT_TRUE(mDocument->InsertBusTrack(boost::dynamic_pointer_cast<BusTrack>(inTrack.track), index, false));
+            mModel.Expect("BusAdded", inTrack.id);
+        }
     }
     void RemoveTrack() {
         const std::size_t index = Random(mModel.tracks.size());
         const ModelTrack removed = mModel.tracks[index];
-        if (removed.id == 40000) return;
+        if (removed.id == kMetronomeID) return;
         if (removed.id == mModel.masterID) {
             EXPECT_FALSE(mDocument->RemoveAudioTrack(static_cast<int>(index)));
             return;
@@ -454,9 +448,9 @@ private:
             }
         }
         mModel.tracks.erase(mModel.tracks.begin() + static_cast<std::ptrdiff_t>(index));
-        mModel.UpdateAfterInsertionOrRemoval();
         mModel.UpdateDuration();
         mModel.Expect("TrackRemoved", removed.id);
+        mRemoved = removed;
         for (const auto& clip : removed.clips) {
             mModel.Expect("ClipRemoved", clip.clip);
             mModel.Expect("AudioRemoved", clip.clip, removed.id);
@@ -475,13 +469,13 @@ private:
         mModel.Expect("TrackMoved", moved.id);
     }
 
-    /// Null when the route would close a loop, as a host finds out too.
+    /// Null when the route would close a loop, as a host finds out too, or lead to clips.
     ModelTrack* ChooseDestination(ModelTrack& inFrom) {
         ModelTrack& to = RandomTrack();
         const bool loops = &to == &inFrom || mModel.Feeds(to, inFrom);
         EXPECT_EQ(mDocument->GetAudioTrackGroup()->IsUpStream(to.track, inFrom.track, nullptr),
                   mModel.Feeds(to, inFrom));
-        return loops ? nullptr : &to;
+        return loops || to.HoldsClips() ? nullptr : &to;
     }
     void ChangeOutput() {
         ModelTrack& track = RandomTrack();
@@ -511,6 +505,20 @@ private:
         mModel.SetSolo(track, solo, exclusive);
         mDocument->GetAudioTrackGroup()->SetTrackSolo(track.track, solo, exclusive, false);
     }
+    /// A stored session knows what its tracks show. After loading they show the same, but a master on its own.
+    void ReloadSolo() {
+        std::vector<ModelTrack*> soloed, own;
+        for (auto& track : mModel.tracks) {
+            if (mModel.IsSolo(track)) soloed.push_back(&track);
+        }
+        std::copy_if(soloed.begin(), soloed.end(), std::back_inserter(own), [&](const ModelTrack* inTrack) {
+            return std::none_of(soloed.begin(), soloed.end(), [&](auto* t) { return mModel.Feeds(*t, *inTrack); });
+        });
+        const bool isMasterOnItsOwn = std::erase(own, mModel.Find(mModel.masterID)) != 0;
+        for (auto& track : mModel.tracks) track.hasOwnSolo = std::find(own.begin(), own.end(), &track) != own.end();
+        for (ModelTrack* const track : soloed) EXPECT_TRUE(isMasterOnItsOwn || mModel.IsSolo(*track));
+        mDocument->GetAudioTrackGroup()->UpdateForSoloStates();
+    }
     void ChangeMute() {
         ModelTrack& track = RandomTrack();
         track.isMute = !track.isMute;
@@ -521,6 +529,7 @@ private:
     const AudioSourceSequence::Ptr mAudio;
     const MultitrackSequence::Ptr mDocument;
     Model mModel;
+    ModelTrack mRemoved{};  ///< the last one that an undo could bring back
     std::vector<std::string> mHeard;
 };
 

@@ -244,11 +244,11 @@ bool MultitrackSequence::InsertBusTrack(const BusTrackPtr& inTrack, std::int32_t
 
 void MultitrackSequence::AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRouteToMaster) {
     UpdateDuration(true);
+    if (inTrack->GetID() < 0) inTrack->SetID(GetUnusedAudioTrackID());
     if (inRouteToMaster) {
-        inTrack->SetOutputTrackID(mAudioTrackGroup->GetMasterTrack()->GetID());
+        mAudioTrackGroup->AssignAudioOutput(inTrack, mAudioTrackGroup->GetMasterTrack()->GetID());
         inTrack->SetOutputPortID(AudioTrack::kNoPort);
     }
-    if (inTrack->GetID() < 0) inTrack->SetID(GetUnusedAudioTrackID());
     WatchVisibleState(inTrack);
 }
 

@@ -191,7 +191,10 @@ void AudioClipRenderer::Reset() {
     const vidavad::threads::Step step;  // whoever hears of recorded automation may change the clip
     mRendering = false;
     mIsInRun = false;
-    mState.Install(CreateState());
+    const boost::intrusive_ptr<State> state(new State(*mState.GetLatest()));  // lies where the track knows it to lie
+    TakeChain(*state);
+    TakeFades(*state);
+    mState.Install(state);
 }
 
 // ---- Messages

@@ -140,8 +140,11 @@ void AudioFilterComponentRack::SetSlotEffect(std::uint32_t inSlot, const vidavad
                                              void* inUserData) {
     if (inSlot >= kSlotCount) return;
     if (HasComponent(mSlots, inSlot)) RemoveSlotEffect(inSlot, this, false);
-    SetSlotInfo(inSlot, CreateSlotInfo(inEffectID, mGroup->GetAudioFormat(), IsSlotPowered(inSlot)), false, inUserData);
-    if (inPower) SetSlotPower(inSlot, true);
+    // Switched on only when it plays, it would be off in the rest of the song: automation writes such a change down.
+    const bool wasOn = IsSlotPowered(inSlot), isOn = inPower || wasOn;
+    mSlots[inSlot].power = isOn;
+    SetSlotInfo(inSlot, CreateSlotInfo(inEffectID, mGroup->GetAudioFormat(), isOn), false, inUserData);
+    if (isOn != wasOn) mSlotPowerChanged(inSlot, isOn);
 }
 
 void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo& inInfo, bool inWake,
@@ -154,8 +157,8 @@ void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo&
     // The rack may have been switched on or off since the effect was in it.
     ChangeBypass(info.component.get(), !info.power);
     if (inWake && info.component && IsProxy(*info.component)) WakeZombie(*info.component);
+    if (isFirst) SetBypass(false, true);  // as long as the rack rests
     SetSlotInfos(mSlots);
-    if (isFirst) SetBypass(false, true);
     if (info.power != oldPower) mSlotPowerChanged(inSlot, info.power);
     mSlotEffectAddedOrRemoved(inSlot, info.component != nullptr, info.component, inUserData);
 }
