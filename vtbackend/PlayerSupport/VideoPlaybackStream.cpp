@@ -141,6 +141,15 @@ void VideoPlaybackStream::SetVideoScalingFactor(double inFactor, std::int32_t in
 
 /// In one step: the viewer may choose another size just when another film comes.
 void VideoPlaybackStream::ChangeView(const boost::function<void(View&)>& inChange) {
+    const VideoPrefetchController::Settings before = mController->GetSettings();
+    struct Renew {
+        ~Renew() {
+            const VideoPrefetchController::Settings now = stream.mController->GetSettings();
+            if (!(now.requestedFormat == before.requestedFormat) || now.requestFlags != before.requestFlags) stream.Flush();
+        }
+        VideoPlaybackStream& stream;
+        const VideoPrefetchController::Settings& before;
+    } const renew{*this, before};
     const std::lock_guard lock(mViewLock);
     inChange(mView);
     ApplyVideoScalingFactor(mView.scalingFactor, mView.format.GetWidth(), mView.format.GetHeight(), &mView.width,

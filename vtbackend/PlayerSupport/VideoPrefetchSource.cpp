@@ -56,7 +56,7 @@ std::int32_t VideoPrefetchSource::CountBuffers() const {
 }
 
 void VideoPrefetchSource::CancelReadFrames() {
-    mController->CancelFrameReads();
+    mController->CancelReadsInto(mRing.get(), mRing.get() + mRingSize);
     for (std::size_t i = 0; i < mRingSize; ++i) mRing[i].isBeingRead = false;
 }
 

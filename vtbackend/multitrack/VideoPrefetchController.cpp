@@ -303,6 +303,29 @@ void VideoPrefetchController::CancelFrameReads() {
     WaitForDeferredExecutionDone();
 }
 
+void VideoPrefetchController::CancelReadsInto(const VideoFrame* inFirst, const VideoFrame* inEnd) {
+    const auto isMeant = [=](const UnitPtr& inUnit) { return inUnit->frame >= inFirst && inUnit->frame < inEnd; };
+    std::set<ReaderPtr> readers;
+    std::vector<UnitPtr> cancelled;  // they may end here, so outside the lock
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        for (const auto& unit : mDeferredReads)
+            if (isMeant(unit)) cancelled.push_back(unit);
+        for (const auto& unit : mAsyncReads)
+            if (isMeant(unit)) cancelled.push_back(unit);
+        std::erase_if(mDeferredReads, isMeant);
+        std::erase_if(mAsyncReads, isMeant);
+        if (mAsyncReads.empty()) readers.swap(mReadersInFlight);
+        bool waits = false;
+        for (const auto& unit : mRunning)
+            if (isMeant(unit)) unit->cancelled = waits = true;
+        for (const auto& unit : cancelled) unit->cancelled = true;
+        if (waits) mCancelledUnitsDone.Close();
+    }
+    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    WaitForDeferredExecutionDone();
+}
+
 /// After the time-out nobody waits for the cancelled reads any longer, and what has been queued since gets a task of
 /// its own.
 void VideoPrefetchController::WaitForDeferredExecutionDone() {

@@ -72,6 +72,8 @@ public:
                                 const ReadCallback& inCallback);
     /// No callback comes for what has been asked for. Waits at most a second for a running read or callback.
     virtual void CancelFrameReads();
+    /// The same for one caller's frames. Others still get theirs.
+    void CancelReadsInto(const zedevirav::VideoFrame* inFirst, const zedevirav::VideoFrame* inEnd);
     virtual std::int32_t PendingReadCount() const;
     virtual void WaitForPendingQueueLevel(std::int32_t inLevel);
     /// When more than so many reads are queued, answers all but the oldest with no-op frames.

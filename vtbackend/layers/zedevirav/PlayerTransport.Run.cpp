@@ -125,7 +125,7 @@ void PlayerTransport::Run::StopStreams() {
         stop([&] { mMaster->StopRecord(); });
         stop([&] { mTransport.mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue()); });
     }
-    if (mKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.StopSynchronous(); });
+    stopAll([](PlaybackStream& ioStream) { ioStream.StopSynchronous(); });
     for (const StreamPtr& stream : mStreams) {  // whatever has thrown on its way
         stream->mProgress = Playable::Progress::kRests;
         stream->mIsPaused = stream->mIsScrubbing = stream->mIsRecording = stream->mIsStopPending = false;
