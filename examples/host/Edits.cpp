@@ -35,13 +35,14 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
     const auto move = [=](std::int64_t inPosition) {
         if (inPosition >= inEnd) return inPosition + growth;
         const double share = double(inPosition - inStart) / double(inEnd - inStart);
-        return inPosition <= inStart ? inPosition : inStart + std::int64_t(share * double(inLength));
+        return inPosition <= inStart ? inPosition : inStart + std::lround(share * double(inLength));
     };
     for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers()) {
         const std::int64_t start = marker->GetStart(), end = start + marker->GetLength();
         const bool isGone = inLength == 0 && start >= inStart && start < inEnd && end <= inEnd;
         if (isGone) inMedia.markers->RemoveMarker(marker);
-        marker->SetStartAndLength(move(start), move(end) - move(start), false);
+        const bool endsBefore = start < inStart && end == inStart;  // of what is put in
+        marker->SetStartAndLength(move(start), (endsBefore ? end : move(end)) - move(start), false);
     }
     // When in the day, or in a film, the document begins, where the file tells it.
     std::int64_t time = 0;
@@ -50,10 +51,15 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
 }
 
 /// Puts a result in place, unless somebody has made another change since the work was begun.
-std::function<void()> Guard(const Media& inMedia, const std::function<void(State inNow)>& inPutInPlace) {
-    return [=, before = Keep(inMedia)] {
+std::function<void()> Guard(const Media& inMedia, const AsyncOperation::Ptr& inOperation,
+                            const std::function<void(State inNow)>& inPutInPlace) {
+    const auto before = std::make_shared<State>(Keep(inMedia));
+    const auto isStale = std::make_shared<bool>(false);  // what the operation reads
+    inOperation->ConnectToProcessingStartedSignal(
+        [=](const auto&) { *isStale = !SoundTheSame(Keep(inMedia), *before); }, 0);
+    return [=] {
         const State now = Keep(inMedia);
-        if (!SoundTheSame(now, before))
+        if (*isStale || !SoundTheSame(now, *before))
             throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
         inPutInPlace(now);
     };
@@ -145,6 +151,7 @@ Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfa
         const std::int64_t end = document->GetDuration(), crossfade = std::min(inCrossfade, end / 2);
         Paste(inMedia, end - crossfade, end, part, crossfade);
     };
+    work.queue = Queue::IOBound;
     return work;
 }
 
@@ -170,7 +177,7 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
         Restore(inMedia, inNow);
         FollowSound(inMedia, 0, length, document->GetDuration());
     };
-    return {conversion, Guard(inMedia, putInPlace)};
+    return {conversion, Guard(inMedia, conversion, putInPlace)};
 }
 
 Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
@@ -214,7 +221,7 @@ Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<AsyncSequenceRende
         Check(inMedia.document->ReplaceAudio(start, end, result));
         FollowSound(inMedia, start, end, GetSelectionLength(result));
     };
-    return {inOperation, Guard(inMedia, putInPlace)};
+    return {inOperation, Guard(inMedia, inOperation, putInPlace)};
 }
 
 Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest) {

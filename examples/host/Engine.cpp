@@ -51,9 +51,15 @@ void Interrupt(int inSignal) {
 void SetUpStorage() {
     const char *const temp = std::getenv("TMPDIR"), *const home = std::getenv("HOME");
     const std::u16string audio = FromNativePath(std::filesystem::canonical(temp ? temp : "/var/tmp").string());
-    for (int number = 1;; ++number) {
+    constexpr int kMostPrograms = 100;
+    for (int i = 0;; ++i) {
+        const bool isLookingForKilled = i < kMostPrograms;
+        const int number = i % kMostPrograms + 1;
         sRecoveryFolder = std::filesystem::path(home ? home : "/") / ".local/state/vtbackend" /
                           (program_invocation_short_name + ("-" + std::to_string(number)));
+        if (isLookingForKilled &&
+            !afs::AudioFileSystem::DoesFolderHaveValidRecoveryData(FromNativePath(sRecoveryFolder.string())))
+            continue;
         std::error_code error;  // without the folder nothing comes back
         std::filesystem::create_directories(sRecoveryFolder, error);
         const std::u16string recovery = FromNativePath(sRecoveryFolder.string());
@@ -76,6 +82,7 @@ int RunWithEngine(const std::function<void()>& inProgram) {
     std::signal(SIGPIPE, SIG_IGN);  // whoever reads what we print may end first
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         if (std::signal(signal, &Interrupt) == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup wants it
+    sIsRunning = true;
     Initializer engine;
     int result = EXIT_FAILURE;
     try {
@@ -85,6 +92,8 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         SetUpStorage();
         afs::AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect(
             [](auto) { std::cerr << "There is no room left for new audio.\n"; });
+        afs::AudioFileSystem::GetFileIOErrorSignal().connect(
+            [](auto) { std::cerr << "Audio can't be written or read: the disk refuses it, or is gone.\n"; });
         AsyncQueueManager::Initialize(AsyncQueueManager::GetRecommendedMaxThreadCount());
         inProgram();
         result = EXIT_SUCCESS;
@@ -166,6 +175,11 @@ void Job::Process() {
 }
 
 Notebook::~Notebook() {
+    if (std::uncaught_exceptions() > 0) {  // nobody could save it
+        afs::AudioFileSystem::LeaveAudioToNextRun();
+        new std::shared_ptr(mNoted);  // what is closed in order is given up
+        return;
+    }
     if (GetNote().Exists()) GetNote().Delete();
 }
 

@@ -116,7 +116,7 @@ Work<> Save(const Media& inMedia, const std::filesystem::path& inPath) {
                                      inMedia.metadata->Clone(), XmpMetadata::XmpHandlerIdUnknown(), /*inOptions*/ 0,
                                      /*inSavePeakFile: Open makes its own*/ false, ExportConstants::kExportType_SaveAs,
                                      /*inReadSpectralAudio*/ false, 0, 0, /*inIsRanged*/ false),
-            [] {}};
+            [] {}, Queue::IOBound};  // of two to one name, the newer one is there in the end
 }
 
 }  // namespace host

@@ -44,9 +44,9 @@ PlayerPtr Connect(const PlayerPtr& inPlayer) {
     if (!lumaudiodevice::GetCurrentDevice() && !lumaudiodevice::UseHardwareDevice({}))
         throw std::runtime_error("There is no sound device.");
     ActivePlayerManager::Get().SetActivePlayer(inPlayer);
-    return {inPlayer.get(), [inPlayer](auto*) {
-                auto& active = ActivePlayerManager::Get();
-                if (active.GetActivePlayer() == inPlayer) active.SetActivePlayer({});
+    static int sConnections = 0;
+    return {inPlayer.get(), [inPlayer, connection = ++sConnections](auto*) {
+                if (connection == sConnections) ActivePlayerManager::Get().SetActivePlayer({});
             }};
 }
 
