@@ -147,6 +147,38 @@ TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
     }
 }
 
+TEST_F(HostThreads, TheRoomAheadOfATakeIsNoSound) {
+    const std::vector<std::int64_t> markers = GetMarkers(MakeMedia());
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    for (const auto& makeWork : {std::function([](const host::Media& i) { return host::ApplyEffects(i); }),
+                                 std::function([](const host::Media& i) { return host::Level(i, -1); }),
+                                 std::function([&](const host::Media& i) { return host::Convert(i, kRate, mono); })}) {
+        const host::Media media = MakeMedia(), other = MakeMedia();
+        const auto source = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+        media.document->BeginTake({{0, source}}, kRate);
+        media.document->ReserveRoom(10 * kRate);
+        host::Paste(other, 0, 0, media, 0);
+        EXPECT_EQ(GetMarkers(other).back(), 4 * kRate + markers.back());
+        makeWork(media).Wait();
+        media.document->EndTake({{0, source}});
+        EXPECT_EQ(media.document->GetDuration(), 4 * kRate);
+        EXPECT_EQ(GetMarkers(media), markers);
+    }
+}
+
+/// None of its samples has been written yet.
+TEST_F(HostThreads, NoNewSampleRateEndsATake) {
+    const host::Media media = MakeMedia();
+    std::future<void> result;
+    host::Convert(media, kRate / 2, media.document->GetChannelLayout()).Start([&](std::future<void> inResult) {
+        result = std::move(inResult);
+    });
+    media.document->BeginTake({{0, CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0)}}, kRate);
+    host::RunMainLoopUntil([&] { return result.valid(); });
+    EXPECT_THROW(result.get(), std::runtime_error);
+    EXPECT_EQ(media.document->GetSampleRate(), kRate);
+}
+
 TEST_F(HostThreads, NothingMakesAnEmptyDocumentLonger) {
     const host::Media media(
         AudioSourceSequence::CreateEmpty(u"", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, kRate)));

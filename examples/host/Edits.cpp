@@ -121,8 +121,8 @@ void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd) {
 void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, const Media& inOther,
            std::int64_t inLongestFade) {
     const Document& document = inMedia.document;
-    const std::int64_t end = std::min(inEnd, document->GetDuration()), length = inOther.document->GetDuration();
     AudioSelection audio = Keep(inOther).audio;
+    const std::int64_t end = std::min(inEnd, document->GetDuration()), length = GetSelectionLength(audio);
     // With fewer channels the others would stay where they are.
     Check(inStart <= end && audio.size() == document->GetChannelCount());
     SetStartOffsetOfSelection(audio, inStart);
@@ -168,14 +168,17 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(new ConvertSampleTypeRenderOperation(
         {}, u"Convert " + name, name, document, parameters, /*inReadSpectralAudio*/ false));
     const auto putInPlace = [=](State inNow) {
-        const std::int64_t length = document->GetDuration(), rate = document->GetSampleRate();
+        const std::int64_t length = GetSelectionLength(inNow.audio), rate = document->GetSampleRate();
+        const auto isRecorded = [](const auto& inEntry) { return !inEntry.second.takes.empty(); };
+        if (inSampleRate != rate && std::ranges::any_of(inNow.audio, isRecorded))
+            throw std::runtime_error("The document is being recorded, and keeps its sample rate.");
         conversion->GetAudioData(inNow.audio);
         inNow.format = conversion->GetFormat();
         inNow.format.SetSampleType(document->GetSampleType());
         for (std::int64_t* const time : {&inNow.fade.start, &inNow.fade.end, &inNow.timecode})
             *time = *time * inSampleRate / rate;
         Restore(inMedia, inNow);
-        FollowSound(inMedia, 0, length, document->GetDuration());
+        FollowSound(inMedia, 0, length, GetSelectionLength(inNow.audio));
     };
     return {conversion, Guard(inMedia, conversion, putInPlace)};
 }
