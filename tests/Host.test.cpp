@@ -328,10 +328,11 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     }
     const test::TempFolder home;
     for (int run = 0; run < 2; ++run) {  // what came back isn't there a second time
-        test::ChildProcess killed(home.Path());
-        ASSERT_TRUE(killed.HearStep());
+        test::ChildProcess killed(home.Path()), besideIt(home.Path());
+        ASSERT_TRUE(killed.HearStep() && besideIt.HearStep());
         killed.Kill();
-        EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+        besideIt.Kill();
+        for (int i = 0; i < 2; ++i) EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
     }
 }
 

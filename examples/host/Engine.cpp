@@ -52,24 +52,22 @@ void SetUpStorage() {
     const char *const temp = std::getenv("TMPDIR"), *const home = std::getenv("HOME");
     const std::u16string audio = FromNativePath(std::filesystem::canonical(temp ? temp : "/var/tmp").string());
     constexpr int kMostPrograms = 100;
-    for (int i = 0;; ++i) {
-        const bool isLookingForKilled = i < kMostPrograms;
-        const int number = i % kMostPrograms + 1;
-        sRecoveryFolder = std::filesystem::path(home ? home : "/") / ".local/state/vtbackend" /
-                          (program_invocation_short_name + ("-" + std::to_string(number)));
-        if (isLookingForKilled &&
-            !afs::AudioFileSystem::DoesFolderHaveValidRecoveryData(FromNativePath(sRecoveryFolder.string())))
-            continue;
-        std::error_code error;  // without the folder nothing comes back
-        std::filesystem::create_directories(sRecoveryFolder, error);
-        const std::u16string recovery = FromNativePath(sRecoveryFolder.string());
-        try {
-            const bool wasKilled = afs::AudioFileSystem::DoesFolderHaveValidRecoveryData(recovery);
-            if (afs::AudioFileSystem::SetupTempDirs(audio, {}, {}, recovery, wasKilled)) return;
-        } catch (const vidavad::config::lum_exception&) {
-            // Its program still runs.
+    for (const bool wasKilled : {true, false}) {
+        for (int number = 1; number <= kMostPrograms; ++number) {
+            sRecoveryFolder = std::filesystem::path(home ? home : "/") / ".local/state/vtbackend" /
+                              (program_invocation_short_name + ("-" + std::to_string(number)));
+            const std::u16string recovery = FromNativePath(sRecoveryFolder.string());
+            if (afs::AudioFileSystem::DoesFolderHaveValidRecoveryData(recovery) != wasKilled) continue;
+            std::error_code error;  // without the folder nothing comes back
+            std::filesystem::create_directories(sRecoveryFolder, error);
+            try {
+                if (afs::AudioFileSystem::SetupTempDirs(audio, {}, {}, recovery, wasKilled)) return;
+            } catch (const vidavad::config::lum_exception&) {
+                // Its program still runs.
+            }
         }
     }
+    throw std::runtime_error("The program runs too often already.");
 }
 
 File GetNote() {
