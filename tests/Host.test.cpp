@@ -360,7 +360,12 @@ TEST(HostProgramThreads, SavesWhileItsTerminalIsClosed) {
                       EXPECT_NO_THROW(host::RunMainLoopUntil([turns = 3]() mutable { return --turns == 0; }));
                       for (int i = 0; i < 2; ++i) std::raise(SIGINT);  // of one press, by way of a starter
                       EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), host::Cancelled);
-                      std::raise(SIGHUP);
+                      const AsyncOperation::Ptr work(new host::Job(u"", [](host::Job& ioJob) {
+                          std::raise(SIGHUP);
+                          while (!ioJob.SetProgress(50)) std::this_thread::yield();
+                          throw std::runtime_error("It has failed already.");
+                      }));
+                      EXPECT_THROW(host::Run(work), std::runtime_error);
                       EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), host::Cancelled);
                       const host::Media media(test::MakeDocument(test::MakeChannels(2, kRate)));
                       auto save = host::Save(media, std::filesystem::path(std::getenv("HOME")) / "take.wav");

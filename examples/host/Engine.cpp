@@ -128,13 +128,17 @@ void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
     std::cout << ToNativePath(inOperation->GetProgressDescription()) << std::endl;
     bool hasEnded = false;
     Start(inOperation, inQueue, [&] { hasEnded = true; });
+    bool isInterrupted = false;
     while (!hasEnded) {
         try {
             RunMainLoopUntil([&] { return hasEnded; });
         } catch (const Cancelled&) {
+            isInterrupted = true;
             AsyncQueueManager::Cancel(inOperation);
         }
     }
+    // Too late for this work: whoever waits next hears of it.
+    if (isInterrupted && inOperation->GetOperationStatus() != AsyncOperation::Canceled) sIsInterrupted = true;
     CheckEnd(inOperation);
 }
 
