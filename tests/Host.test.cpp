@@ -105,6 +105,20 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
     }
 }
 
+TEST_F(HostThreads, ARegionGrowsByWhatIsPutIntoIt) {
+    struct Case {
+        std::int64_t place, start, length;  // in seconds
+    };
+    for (const auto& [place, start, length] : {Case{1, 2, 2}, Case{2, 1, 3}, Case{3, 1, 2}}) {
+        const host::Media media = MakeMedia();
+        const Marker::Ptr region(new Marker(u"", kMarkerType_Cue, kRate, 2 * kRate, u""));
+        media.markers->AddMarker(region);
+        host::Paste(media, place * kRate, place * kRate, MakeMedia(2, 1), 0);
+        EXPECT_EQ(region->GetStart(), start * kRate);
+        EXPECT_EQ(region->GetLength(), length * kRate);
+    }
+}
+
 TEST_F(HostThreads, OneStepOfUndoBringsBackWhatIsHeard) {
     const host::Media media = MakeMedia();
     AudioSourceSequence& document = *media.document;
@@ -141,6 +155,15 @@ TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
         makeWork().Start([&](std::future<void> inResult) { result = std::move(inResult); });
         host::Cut(media, 0, 1000);
         const host::State edited = host::Keep(media);
+        host::RunMainLoopUntil([&] { return result.valid(); });
+        EXPECT_THROW(result.get(), std::runtime_error);
+        EXPECT_TRUE(host::SoundTheSame(host::Keep(media), edited));
+
+        // An edit that is undone once the work has begun is part of what that has read.
+        host::Work<> work = makeWork();
+        work.operation->ConnectToProcessingStartedSignal([&](const auto&) { host::Restore(media, edited); }, 1);
+        std::move(work).Start([&](std::future<void> inResult) { result = std::move(inResult); });
+        host::Cut(media, 0, 1000);
         host::RunMainLoopUntil([&] { return result.valid(); });
         EXPECT_THROW(result.get(), std::runtime_error);
         EXPECT_TRUE(host::SoundTheSame(host::Keep(media), edited));

@@ -41,7 +41,7 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
         const std::int64_t start = marker->GetStart(), end = start + marker->GetLength();
         const bool isGone = inLength == 0 && start >= inStart && start < inEnd && end <= inEnd;
         if (isGone) inMedia.markers->RemoveMarker(marker);
-        const bool endsBefore = start < inStart && end == inStart;  // of what is put in
+        const bool endsBefore = start < inStart && end == inStart;  // what is put in, and stays so long
         marker->SetStartAndLength(move(start), (endsBefore ? end : move(end)) - move(start), false);
     }
     // When in the day, or in a film, the document begins, where the file tells it.
@@ -151,7 +151,7 @@ Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfa
         const std::int64_t end = document->GetDuration(), crossfade = std::min(inCrossfade, end / 2);
         Paste(inMedia, end - crossfade, end, part, crossfade);
     };
-    work.queue = Queue::IOBound;
+    work.queue = Queue::IOBound;  // parts follow each other as they were asked for
     return work;
 }
 

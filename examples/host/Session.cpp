@@ -44,7 +44,7 @@ PlayerPtr Connect(const PlayerPtr& inPlayer) {
     if (!lumaudiodevice::GetCurrentDevice() && !lumaudiodevice::UseHardwareDevice({}))
         throw std::runtime_error("There is no sound device.");
     ActivePlayerManager::Get().SetActivePlayer(inPlayer);
-    static int sConnections = 0;
+    static int sConnections = 0;  // the last one counts, also of the same player
     return {inPlayer.get(), [inPlayer, connection = ++sConnections](auto*) {
                 if (connection == sConnections) ActivePlayerManager::Get().SetActivePlayer({});
             }};
