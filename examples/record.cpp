@@ -3,7 +3,6 @@
 ///     record FILE.wav
 #include "host/Host.h"
 
-#include <cstdlib>
 #include <exception>
 #include <filesystem>
 #include <iostream>
@@ -21,7 +20,7 @@ void SaveRecording(const host::Media& inRecording, std::string inPath) {
             return host::Save(inRecording, inPath).Wait();
         } catch (const std::exception& error) {
             std::cerr << error.what() << "\nSave it as: ";
-            if (!std::getline(std::cin, inPath)) std::_Exit(EXIT_FAILURE);
+            if (!std::getline(std::cin, inPath)) throw;
         }
     }
 }
@@ -34,31 +33,30 @@ std::string FindFreeName() {
 }
 
 /// As far as it comes: until Ctrl+C, or until the device is unplugged.
-void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
+void Record(const host::Media& inRecording) {
     const auto player = host::Connect(vtb::NewPlayerFactory::Create(inRecording.document));
     player->Record();
     try {
         for (int second = 1; second <= kSeconds && !player->IsStopped(); ++second) {
             host::RunMainLoopUntil([&] { return player->IsStopped() || player->GetPosition() >= second * kRate; });
-            ioNotebook.Write({inRecording}).Start();  // from now on all of it survives a crash
+            host::NoteWhatIsOpen({inRecording}).Start();  // from now on all of it survives a crash
         }
     } catch (const host::Cancelled&) {
         // What has been recorded until then is saved.
     }
     player->StopSynchronous(true, true);
-    ioNotebook.Write({inRecording}).Start();
+    host::NoteWhatIsOpen({inRecording}).Start();
 }
 
 }  // namespace
 
 int main(int inCount, char** inArguments) {
     return host::RunWithEngine("record FILE.wav", inCount == 2, [&] {
-        host::Notebook notebook;
-        for (const host::Media& recording : notebook.Read()) SaveRecording(recording, FindFreeName());
+        for (const host::Media& recording : host::GetWhatWasOpen()) SaveRecording(recording, FindFreeName());
 
         const host::Media recording(vtb::AudioSourceSequence::CreateEmpty(
             u"Recording", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate)));
-        Record(recording, notebook);
+        Record(recording);
         SaveRecording(recording, inArguments[1]);
     });
 }

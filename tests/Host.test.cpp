@@ -325,16 +325,15 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     const test::Channels audio = test::MakeChannels(2, 5 * kRate);
     if (test::ChildProcess::IsInside()) {
         RunInHome([&] {
-            host::Notebook notebook;
-            const std::vector<host::Media> open = notebook.Read();
+            const std::vector<host::Media> open = host::GetWhatWasOpen();
             if (open.empty()) {
                 const host::Media media(test::MakeDocument(audio));
                 media.metadata->SetAudioTitle(u"Title");
                 media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, 2 * kRate, 0, u""));
                 host::Cut(media, 0, kRate);
                 bool hasEnded = false;  // the longer note, which is the older one
-                notebook.Write(std::vector(300, media)).Start([&](auto) { hasEnded = true; });
-                notebook.Write({media}).Wait();
+                host::NoteWhatIsOpen(std::vector(300, media)).Start([&](auto) { hasEnded = true; });
+                host::NoteWhatIsOpen({media}).Wait();
                 host::RunMainLoopUntil([&] { return hasEnded; });
                 host::Cut(media, 0, kRate);  // what is noted outlives what was done since then
                 for (;;) test::ChildProcess::TellStep();
@@ -359,12 +358,37 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     }
 }
 
+TEST(HostProgramThreads, HasBackWhatWasOpenWhenItEndedByAnError) {
+    if (test::ChildProcess::IsInside()) {
+        const test::Channels audio = test::MakeChannels(2, kRate);
+        const auto expectIt = [&] {
+            const std::vector<host::Media> open = host::GetWhatWasOpen();
+            ASSERT_EQ(open.size(), 1u);
+            EXPECT_TRUE(test::ReadAll(*open[0].document) == audio);
+        };
+        EXPECT_EQ(RunInHome([&] {
+                      host::NoteWhatIsOpen({host::Media(test::MakeDocument(audio))}).Wait();
+                      throw std::runtime_error("nobody could save it");
+                  }),
+                  EXIT_FAILURE);
+        EXPECT_EQ(RunInHome([&] {
+                      expectIt();
+                      throw std::runtime_error("before anything else is noted");
+                  }),
+                  EXIT_FAILURE);
+        EXPECT_EQ(RunInHome(expectIt), EXIT_SUCCESS);
+        EXPECT_EQ(RunInHome([] { EXPECT_TRUE(host::GetWhatWasOpen().empty()); }), EXIT_SUCCESS);
+        return;
+    }
+    const test::TempFolder home;
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+}
+
 TEST(HostProgramThreads, LeavesNoNoteWhenItEnds) {
     if (test::ChildProcess::IsInside()) {
         RunInHome([] {
-            host::Notebook notebook;
             const host::Media media(test::MakeDocument(test::MakeChannels(2, kRate)));
-            const AsyncOperation::Ptr note = notebook.Write({media}).Start();
+            const AsyncOperation::Ptr note = host::NoteWhatIsOpen({media}).Start();
             while (note->GetOperationStatus() == AsyncOperation::NotStarted) std::this_thread::yield();
         });
         return;

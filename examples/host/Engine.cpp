@@ -1,6 +1,7 @@
 #include "Host.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
@@ -17,6 +18,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
+#include <mutex>
 #include <string>
 
 namespace host {
@@ -36,6 +38,13 @@ bool sIsRunning = true;  // the program: whoever waits for work belongs to it
 std::filesystem::path sRecoveryFolder;
 constexpr const char* kPacket = "Metadata";  // in a note
 
+/// What the next run finds noted.
+struct Note {
+    std::mutex mutex;
+    int number = 0;
+    std::vector<Document> documents;  // keep their audio
+} sNote;
+
 /// The main loop ends the program in order. Whoever presses Ctrl+C again before it has heard of it wants out at once.
 /// One press can come twice, by the terminal and by whoever started the program, and so can the end of a terminal.
 void Interrupt(int inSignal) {
@@ -47,7 +56,7 @@ void Interrupt(int inSignal) {
 }
 
 /// Each program has a recovery folder, and a further one for each time that it runs beside itself. What a killed one
-/// has left there comes back.
+/// has left there comes back first.
 void SetUpStorage() {
     const char *const temp = std::getenv("TMPDIR"), *const home = std::getenv("HOME");
     const std::u16string audio = FromNativePath(std::filesystem::canonical(temp ? temp : "/var/tmp").string());
@@ -99,10 +108,15 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         std::cerr << error.what() << "\n";
     }
     sIsRunning = false;
-    engine.Terminate();                 // cancels what still runs
+    AsyncQueueManager::Terminate();  // cancels what still runs: from here on nobody writes a note
+    if (result == EXIT_SUCCESS)
+        fileutils::DeleteAFile(GetNote());
+    else if (GetNote().Exists())
+        afs::AudioFileSystem::LeaveAudioToNextRun();  // nobody could save it
+    engine.Terminate();
+    sNote.documents.clear();            // not before: what is closed in order is given up
     FerroHost::Instance().Terminate();  // until now, work in the background could read through the plug-ins
     XmpMetadata::XmpSystemTerminate();
-    ::rmdir(sRecoveryFolder.c_str());  // unless somebody has put something there
     return result;
 }
 
@@ -176,16 +190,7 @@ void Job::Process() {
     throw AsyncOperationException(outcome);  // which is no failure, when there are only warnings
 }
 
-Notebook::~Notebook() {
-    if (std::uncaught_exceptions() > 0) {  // nobody could save it
-        afs::AudioFileSystem::LeaveAudioToNextRun();
-        new std::shared_ptr(mNoted);  // what is closed in order is given up
-        return;
-    }
-    if (GetNote().Exists()) GetNote().Delete();
-}
-
-Work<> Notebook::Write(const std::vector<Media>& inOpen) {
+Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen) {
     std::vector<Document> documents;
     std::vector<std::string> packets;
     for (const auto& [document, markers, playList, metadata, settings] : inOpen) {
@@ -195,20 +200,25 @@ Work<> Notebook::Write(const std::vector<Media>& inOpen) {
         packets.emplace_back(packet.begin(), packet.end());
         documents.push_back(AudioSourceSequence::CreateSnapshot(document));
     }
-    const auto write = [=](Job&) {
+    static int sCount = 0;
+    const auto write = [=, number = ++sCount](Job&) {
         PropList note;
         for (std::size_t i = 0; i < documents.size(); ++i) {
             PropList& media = *note.NewSubList(std::to_string(i));
             documents[i]->SerializeOut(media);
             media.SetValue(kPacket, packets[i]);
         }
+        const std::lock_guard lock(sNote.mutex);
+        if (number < sNote.number) return;  // a newer one has been faster
         vidavad::filesupport::ReplaceFile(
             GetNote(), [&](const File& inFile) { vidavad::proplist::utils::SavePropList(inFile, note); });
+        sNote.number = number;
+        sNote.documents = documents;
     };
-    return {new Job(u"Note what is open", write), [=, noted = mNoted] { *noted = documents; }, Queue::IOBound};
+    return {new Job(u"Note what is open", write), [] {}};
 }
 
-std::vector<Media> Notebook::Read() const {
+std::vector<Media> GetWhatWasOpen() {
     std::vector<Media> open;
     PropList note;
     if (GetNote().Exists()) vidavad::proplist::utils::LoadPropList(GetNote(), note);
@@ -222,6 +232,7 @@ std::vector<Media> Notebook::Read() const {
         media.GetValue(kPacket, packet);
         metadata->Initialize(packet);
         open.emplace_back(document, metadata);
+        sNote.documents.push_back(AudioSourceSequence::CreateSnapshot(document));
     }
     return open;
 }

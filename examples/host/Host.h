@@ -119,20 +119,10 @@ Work<Media> Open(const std::filesystem::path& inPath);
 /// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects first.
 Work<> Save(const Media& inMedia, const std::filesystem::path& inPath);
 
-/// Tells the next run what is open: after a crash that has it all back, with titles and markers. For a program to have
-/// one, as long as it works.
-class Notebook {
-public:
-    Notebook() = default;
-    ~Notebook();
-    Notebook(const Notebook&) = delete;
-
-    Work<> Write(const std::vector<Media>& inOpen);
-    std::vector<Media> Read() const;  // before the first Write
-
-private:
-    const std::shared_ptr<std::vector<Document>> mNoted{new std::vector<Document>};  // keep their audio
-};
+/// Tells the next run what is open. It has that back, with titles and markers, when this one is killed, and when the
+/// program ends with what it throws.
+Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen);
+std::vector<Media> GetWhatWasOpen();  // before the first note
 
 // ---- Edits: nothing clicks, everything can be undone, and markers and timecode stay with their sound.
 
