@@ -100,7 +100,7 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         afs::AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect(
             [](auto) { std::cerr << "There is no room left for new audio.\n"; });
         afs::AudioFileSystem::GetFileIOErrorSignal().connect(
-            [](auto) { std::cerr << "Audio can't be written or read: the disk refuses it, or is gone.\n"; });
+            [](auto) { std::cerr << "Some audio can't be read or written.\n"; });
         AsyncQueueManager::Initialize(AsyncQueueManager::GetRecommendedMaxThreadCount());
         inProgram();
         result = EXIT_SUCCESS;
