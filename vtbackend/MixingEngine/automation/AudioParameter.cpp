@@ -115,7 +115,6 @@ AudioParameter::~AudioParameter() {
 
 void AudioParameter::Copy(const AudioParameter& inOther) {
     mAutomatable = inOther.mAutomatable.load();
-    mStarted = inOther.mStarted.load();
     mSafeDuringWrite = inOther.mSafeDuringWrite.load();
     mFrozen = inOther.mFrozen.load();
     mEditing = inOther.mEditing.load();
@@ -241,6 +240,7 @@ void AudioParameter::ContinueRecordingOf(const AudioParameter& inOther) {
     boost::intrusive_ptr<AutomationRecording> recording(inOther.mRecording.load());
     if (AutomationRecording* old = mRecording.exchange(recording.detach())) old->Release();
     mPreviousKeyframes = inOther.mPreviousKeyframes;
+    mStarted = inOther.mStarted.load();
 }
 
 std::uint32_t AudioParameter::GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const {

@@ -333,6 +333,8 @@ TEST_F(AudioParameterPass, ACopyDoesNotTakeWhatIsBeingRecorded) {
     mParameter->SetParameterValue(0.9f);
     Play(0, 48000);
     const AudioParameter::Ptr copy(new AudioParameter(*mParameter));
+    copy->SetParameterValue(0.3f);
+    EXPECT_EQ(copy->GetKeyframeContainer()->GetDefaultValue(), 0.3f);
     copy->CommitRecordedKeyframes(0, 48000, kRate);
     EXPECT_NEAR(copy->GetKeyframeContainer()->GetValue(24000), 0.5f, kTolerance);
     Stop();
