@@ -106,13 +106,30 @@ TEST_P(RideThreads, NothingIsWrittenWhereNothingWasHeard) {
 
 TEST_P(RideThreads, WhatWasHeardLastAtEachPlaceIsReadAfterwards) {
     constexpr std::int64_t kUnsteady = 6000;  // samples around a change, which is written in outlines
+    constexpr std::int64_t kLoopBack = 60000, kLoopEnd = kLength - 60000;
+    player->SetLoopBackTime(kLoopBack);
+    player->SetEndTime(kLoopEnd);
     for (unsigned story = 0; story < 30 && !HasFailure(); ++story) {
         std::minstd_rand random(story + 1);
         const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
         DrawSteps();
         test::Samples heard = GetVolume();
+        const bool loops = story % 2 == 1;
+        player->SetLooping(loops);
+        bool isReverse = false;
+        player->SetSpeed(1.0f);
         Play(std::array{kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch}[story % 3],
              upTo(kLength / 2));
+        const auto listen = [&] {
+            std::int64_t position = player->GetPosition();
+            const Channels played = Run(1000);
+            for (const float sample : played[0]) {
+                if (loops && position == (isReverse ? kLoopBack : kLoopEnd))
+                    position = isReverse ? kLoopEnd : kLoopBack;
+                if (isReverse && position == 0) break;
+                heard[static_cast<std::size_t>(isReverse ? --position : position++)] = sample;
+            }
+        };
         for (int step = 0; step < 25; ++step) {
             const std::int64_t place = upTo(kLength - 60000);
             switch (upTo(8)) {
@@ -129,21 +146,23 @@ TEST_P(RideThreads, WhatWasHeardLastAtEachPlaceIsReadAfterwards) {
                     Scrub(player->GetPosition(), place);
                     break;
                 case 4:
+                    isReverse = !isReverse;
+                    player->SetSpeed(isReverse ? -1.0f : 1.0f);
                     break;
                 default:
                     Ride(0.1f + 0.1f * static_cast<float>(upTo(9)));
             }
+            if (isReverse) player->SetPosition(place + 50000);
             if (player->GetPosition() > kLength - 60000) player->SetPosition(place);
             for (std::int64_t blocks = 1 + upTo(50); blocks > 0; --blocks) {
-                const std::int64_t position = player->GetPosition();
-                const Channels played = Run(1000);
-                std::copy(played[0].begin(), played[0].end(), heard.begin() + position);
+                listen();
                 Pump();
             }
         }
         Stop();
         const test::Samples read = GetVolume();
         for (std::int64_t i = kUnsteady; i < kLength - kUnsteady; i += 500) {
+            if (loops && std::abs(i - kLoopEnd) < kUnsteady) continue;
             const auto from = heard.begin() + i - kUnsteady, to = heard.begin() + i + kUnsteady;
             const auto [lowest, highest] = std::minmax_element(from, to);
             if (*highest - *lowest > 1e-3f) continue;

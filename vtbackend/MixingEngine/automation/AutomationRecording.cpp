@@ -10,6 +10,16 @@ namespace {
 constexpr std::size_t kFirstLength = 16, kLongestLength = 1024;
 // The parts of a glide are straight, and short enough to follow an envelope that moves meanwhile.
 constexpr std::int64_t kFewestGlideParts = 32, kLongestGlidePart = 1024;
+
+/// Backwards each value was heard from the end of its block down to the next one.
+void PutInOrder(AutomationRecording::Touch& ioTouch, std::int64_t inStep) {
+    auto& points = ioTouch.points;
+    if (points.back().position >= points.front().position) return;
+    std::reverse(points.begin(), points.end());
+    for (auto& point : points) point = {point.value, point.position + inStep, true};
+    ioTouch.end += inStep;
+    ioTouch.open = false;
+}
 }  // namespace
 
 AutomationRecording::AutomationRecording() : mNextLength(kFirstLength), mReading(new Block(0)) {
@@ -118,6 +128,7 @@ std::optional<AutomationRecording::Pass> AutomationRecording::TakeEndedPass(cons
         }
         EnsureRoom();  // a control that is held through a loop fills it without a change by the user
         mPass.step = event->position;
+        for (Touch& touch : mPass.touches) PutInOrder(touch, mPass.step);
         return std::exchange(mPass, {});
     }
     return std::nullopt;

@@ -27,8 +27,8 @@ class AutomationRecording : public vidavad::utility::RefCountedObject {
 public:
     using Point = vtc::KeyframeBase<float>;  ///< held: until the next one; else a straight line leads to it
     struct Touch {
-        std::deque<Point> points;  ///< in the order in which they came; at least one
-        std::int64_t end = 0;      ///< no point lies behind it, though scrubbing can carry them backwards
+        std::deque<Point> points;  ///< in the order of the timeline; at least one
+        std::int64_t end = 0;      ///< no point lies behind it
         bool open = true;          ///< still held when the pass ended
     };
     struct Pass {
