@@ -61,7 +61,7 @@ void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, const zedev
                                             bool inSilenceArmedTracks, bool inRenderAutomation,
                                             bool inOnlyWhenReading) {
     mStarted = false;
-    mContext->GetAutomationPass()->Start();
+    mContext->GetAutomationPass()->Start(mContext->GetID() == kRenderingContext_Offline);
     mRenderPosition = inPosition;
     mSilenceArmedTracks = inSilenceArmedTracks;
     RenderRun run = *mContext->GetRun();

@@ -5,6 +5,10 @@
 #include "support/OddBlocks.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <gtest/gtest.h>
@@ -51,6 +55,27 @@ TEST(AnalyzeSession, FindsWhatIsInItsMixdown) {
             }
             EXPECT_NEAR(found.loudness, expected.loudness, 0.01f) << "seed " << seed;
         }
+    }
+}
+
+TEST(AnalyzeSession, HearsTheAutomationWhateverTheModeIsAndWritesNone) {
+    test::DocumentStore store;
+    const test::RandomSession session(1);
+    const AudioTrack::Ptr master = session.document->GetAudioTrackGroup()->GetMasterTrack();
+    const auto volume = master->GetFaderComp()->GetAudioParameterList()->GetKeyframeContainer(0);
+    volume->InsertKeyframe(0, 0.3f, false, true);
+    volume->InsertKeyframe(test::RandomSession::kLength, 0.6f, false, true);
+    const auto measure = [&](AutomationMode inMode) {
+        master->SetAutomationMode(inMode);
+        const AnalyzerPtr analyzer(new AudioStatisticsAnalyzer(10, true, false, false, false));
+        return Measure(new AnalyzeMultitrackSequenceOperation(u"", u"", session.document, {}, analyzer), analyzer)
+            .channels.at(0)
+            .averageRMS;
+    };
+    const auto read = measure(kAutomationMode_Read);
+    for (const AutomationMode mode : {kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch}) {
+        EXPECT_EQ(measure(mode), read) << mode;
+        EXPECT_NEAR(volume->GetValue(test::RandomSession::kLength / 2), 0.45f, 1e-6f) << mode;
     }
 }
 

@@ -27,7 +27,9 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
       mFormat(WithSpeakersInFileOrder(inFormat)),
       mClipStart(inClipStart),
       mClipEnd(inClipEnd) {
-    MakeRenderer(inUseDocumentFormat && mFormat == inFormat ? std::nullopt : std::optional(mFormat));
+    mRenderer = inUseDocumentFormat && mFormat == inFormat
+                    ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
+                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mFormat);
     mFormat.SetSampleType(inSampleType);
     const bool isRateKept = mFormat.GetSampleRate() == mDocument->GetSampleRate();
     if (isRateKept && !inFile.FullPath().empty() && !inFile.Exists())

@@ -24,7 +24,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mLength(inLength),
       mTail(inTail),
       mResult(WithFloats(mDocument->GetAudioFormat()), inStart) {
-    MakeRenderer({});
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline);
 }
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
@@ -37,7 +37,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
       mLength(inLength),
       mTail(inTail),
       mResult(WithFloats(inOutputFormat), inStart) {
-    MakeRenderer(inOutputFormat);
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat);
 }
 
 void MultitrackMixdownOperation::Process() {

@@ -58,17 +58,6 @@ SessionRenderOperation::SessionRenderOperation(const vidavad::UTF16String& inPro
 
 SessionRenderOperation::~SessionRenderOperation() = default;
 
-/// Nobody has a hand on the controls of a copy: it plays what has been written, also where the user goes on writing.
-void SessionRenderOperation::MakeRenderer(const std::optional<zodedezezuriz::AudioFormat>& inFormat) {
-    const auto tracks = mDocument->GetAudioTrackGroup();
-    for (std::int32_t i = 0; i < tracks->GetNumTracks(); ++i) {
-        const AudioTrack::Ptr track = tracks->GetAudioTrackAtIndex(i);
-        if (track->GetAutomationMode() != kAutomationMode_Off) track->SetAutomationMode(kAutomationMode_Read);
-    }
-    mRenderer = inFormat ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, *inFormat)
-                         : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline);
-}
-
 void SessionRenderOperation::ReleaseSnapshot() {
     mRenderer.reset();
     mDocument.reset();

@@ -5,7 +5,6 @@
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <cstdint>
-#include <optional>
 
 namespace vtb {
 
@@ -23,8 +22,6 @@ protected:
     static constexpr std::int64_t kLongestTailInSeconds = 30;  ///< some effects never fall silent
 
     void ReleaseSnapshot() override;
-    /// For the document as it is by now. Without a format it delivers the master track's.
-    void MakeRenderer(const std::optional<zodedezezuriz::AudioFormat>& inFormat);
     /// What is heard at the port of the master track, in the channels of the format. With inTail the run goes on until
     /// a second is silent, for 30 seconds at most.
     ///

@@ -35,7 +35,7 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
     const AudioClipTrackPtr clone = CopyForRendering(*inTrack);
     mDocument->InsertAudioClipTrack(clone, 0, true);
     mDocument->AssignAudioOutputPort(clone, AudioTrack::kFirstPort, true);
-    MakeRenderer(mTrack->GetAudioFormat());
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mTrack->GetAudioFormat());
     if (clone->GetPreFader()) {
         clone->GetFaderComp()->SetFreeze(true);
         clone->GetMuteComp()->SetFreeze(true);

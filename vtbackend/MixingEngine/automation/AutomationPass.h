@@ -15,8 +15,12 @@ namespace vtb {
 /// before.
 class AutomationPass : public vidavad::utility::RefCountedObject {
 public:
-    /// A run begins, of which nothing has been heard. Control side, while nobody renders.
-    void Start() { mIsHeard = false; }
+    /// A run begins, of which nothing has been heard. Offline nobody has a hand on the controls: they follow what has
+    /// been written, whatever the mode is. Control side, while nobody renders.
+    void Start(bool inIsOffline) {
+        mIsHeard = false;
+        mIsOffline = inIsOffline;
+    }
 
     // Render side
     /// Somebody looks for a place, and changes nothing on his way.
@@ -32,12 +36,14 @@ public:
     }
 
     // Either side
+    bool IsOffline() const { return mIsOffline; }
     bool IsHeard() const { return mIsHeard; }  ///< else nothing is written
     std::uint32_t GetEndedCount() const { return mEndedCount; }
 
 private:
     std::atomic<bool> mIsHeard{false};
     std::atomic<std::uint32_t> mEndedCount{0};
+    bool mIsOffline = false;
     bool mIsScrubbing = false, mIsReverse = false;
     std::int64_t mNext = 0;  ///< where it goes on
 };

@@ -139,8 +139,12 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLe
         mAutomationRendering = false;
         return false;
     }
-    mParameterList->AutomationRenderInit(static_cast<std::uint32_t>(mProcSize), sAutomatchTime, sLinearPointThinning,
-                                         sMinimumTimeIntervalThinning, sMinimumTimeInterval, inLength, mSampleRate);
+    if (mRenderingContext && mRenderingContext->GetAutomationPass()->IsOffline())
+        mParameterList->ResetAutomationState();  // not begun, they follow the envelopes
+    else
+        mParameterList->AutomationRenderInit(static_cast<std::uint32_t>(mProcSize), sAutomatchTime,
+                                             sLinearPointThinning, sMinimumTimeIntervalThinning, sMinimumTimeInterval,
+                                             inLength, mSampleRate);
     mAutomationWasStarted = true;
     return true;
 }

@@ -88,9 +88,14 @@ boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderParameters::CreateUpdateM
     return new UpdateModesMessage(this);
 }
 
+AutomationMode RenderParameters::GetMode(AutomationMode inMode) const {
+    const bool isRead = mPass && mPass->IsOffline() && inMode != kAutomationMode_Off;
+    return isRead ? kAutomationMode_Read : inMode;
+}
+
 std::vector<std::uint32_t> RenderParameters::CollectReadIndexes() const {
     std::vector<std::uint32_t> indexes;
-    if (mList->GetAutomationMode() != kAutomationMode_Read) return indexes;
+    if (GetMode(mList->GetAutomationMode()) != kAutomationMode_Read) return indexes;
     for (std::uint32_t i = 0; i < mList->GetNumParams(); ++i)
         if (mList->IsAutomated(i)) indexes.push_back(i);
     return indexes;
@@ -98,7 +103,7 @@ std::vector<std::uint32_t> RenderParameters::CollectReadIndexes() const {
 
 std::vector<std::uint32_t> RenderParameters::CollectWriteIndexes() const {
     std::vector<std::uint32_t> indexes;
-    const AutomationMode mode = mList->GetAutomationMode();
+    const AutomationMode mode = GetMode(mList->GetAutomationMode());
     if (mode < kAutomationMode_Write || mode > kAutomationMode_Touch) return indexes;
     for (std::uint32_t i = 0; i < mList->GetNumParams(); ++i)
         if (mList->IsAutomatable(i)) indexes.push_back(i);
@@ -108,7 +113,7 @@ std::vector<std::uint32_t> RenderParameters::CollectWriteIndexes() const {
 void RenderParameters::Update(std::uint32_t inIndex) {
     const AudioParameter& parameter = *mList->GetAudioParameter(inIndex);
     Value& value = mValues[inIndex];
-    const bool followsEnvelope = parameter.GetAutomationMode() == kAutomationMode_Read;
+    const bool followsEnvelope = GetMode(parameter.GetAutomationMode()) == kAutomationMode_Read;
     value.overridingRead = parameter.Render_IsOverridingRead();
     value.reading = followsEnvelope && value.renderData->HasKeyframes();
     value.currentValue = followsEnvelope && !value.overridingRead ? value.renderData->GetDefaultValue()

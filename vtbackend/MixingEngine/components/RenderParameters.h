@@ -52,6 +52,7 @@ private:
     const std::vector<std::uint32_t>* GetIndexes(const std::vector<std::uint32_t>& inIndexes) const {
         return mAutomating && !inIndexes.empty() ? &inIndexes : nullptr;
     }
+    AutomationMode GetMode(AutomationMode inMode) const;  ///< by which the run goes
     std::vector<std::uint32_t> CollectReadIndexes() const;
     std::vector<std::uint32_t> CollectWriteIndexes() const;
 
