@@ -1,5 +1,6 @@
 #include "support/SessionPlayer.h"
 #include "support/TestFilter.h"
+#include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 
@@ -102,6 +103,21 @@ TEST_P(RideThreads, NothingIsWrittenWhereNothingWasHeard) {
                 EXPECT_NEAR(volume[position], before[position], 1e-3f) << position;
         }
     }
+}
+
+TEST_P(RideThreads, WhoChoosesToWriteAfterAJumpAndAStopGoesOnWriting) {
+    Play(kAutomationMode_Write, 0);
+    Run(5000);
+    player->SetPosition(100000);
+    Run(5000);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(mTrack->GetAutomationMode(), kAutomationMode_Touch);
+    Play(kAutomationMode_Write, 0);
+    bool ticks = false;
+    const boost::signals2::scoped_connection tick =
+        lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([&] { ticks = true; });
+    store.PumpUntil([&] { return ticks; });
+    EXPECT_EQ(mTrack->GetAutomationMode(), kAutomationMode_Write);
 }
 
 TEST_P(RideThreads, WhatWasHeardLastAtEachPlaceIsReadAfterwards) {

@@ -1,6 +1,7 @@
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/automation/AutomationPass.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
@@ -168,12 +169,11 @@ void MultitrackSequenceRenderer::ConnectDocument() {
         Hold([this](const AudioClipTrackPtr& inTrack) { OnPreRenderedFileAdded(inTrack); })));
 }
 
-/// While it plays, and once more.
 void MultitrackSequenceRenderer::FollowPlayback() {
     if (!IsPlayback() || mTick.connected()) return;
     mTick = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
-        FollowPass();
         if (!IsRunning()) return mTick.disconnect();
+        FollowPass();
         if (!IsRecording()) FollowPlaces();                         // a take changes its place all the time
         PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
     }));
@@ -194,6 +194,11 @@ void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, const
     ReinitMeters();
     PumpMessages();
     FillInitialDelay();
+}
+
+/// What the user chooses from now on is for the next run.
+void MultitrackSequenceRenderer::TerminateRendering() {
+    vidavad::threads::Step::Behind(Hold([this] { FollowPass(); }));
 }
 
 void MultitrackSequenceRenderer::UpdateTrackInitialDelayForClips() {

@@ -97,7 +97,7 @@ public:
 protected:
     void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
                              bool inRenderAutomation, bool inOnlyWhenReading) override;
-    void TerminateRendering() override {}
+    void TerminateRendering() override;
 
 private:
     using Change = zedevirav::RealtimeMultiMessage;

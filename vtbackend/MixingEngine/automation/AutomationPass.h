@@ -26,7 +26,7 @@ public:
     /// Somebody looks for a place, and changes nothing on his way.
     void SetIsScrubbing(bool inIs) { mIsScrubbing = inIs; }
     void MoveTo(const TimelineBlock& inBlock, bool inIsHeard) {
-        const bool isHeard = inIsHeard && !mIsScrubbing;
+        const bool isHeard = inIsHeard && !mIsScrubbing && !mIsOffline;
         const std::int64_t first = inBlock.isReverse ? inBlock.GetEnd() : inBlock.position;
         const bool goesOn = isHeard && first == mNext && inBlock.isReverse == mIsReverse;
         if (mIsHeard && !goesOn) ++mEndedCount;
