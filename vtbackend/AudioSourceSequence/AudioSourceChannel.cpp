@@ -453,8 +453,9 @@ std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, PeakScan& io
     const bool isRead = AudioExcerpt(PieceTable(pieces), 0, count, 0, GetSampleRate()).Read(ioBuffer);
 
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
-    const bool isAsRead = requests == mPeakRequests && mPieces.GetPieces(span.start, span.end) == pieces;
+    const bool isAsRead = mPieces.GetPieces(span.start, span.end) == pieces;
     if (isAsRead && isRead) mPeaks->AddAudioData(span.start, count, ioBuffer);
+    if (requests != mPeakRequests) mPeaks->Outdate(span.start, span.end);  // shown, but to be measured again
     ioScan = {span.end, isRead ? 0 : ioScan.unread + count};
     return count;
 }

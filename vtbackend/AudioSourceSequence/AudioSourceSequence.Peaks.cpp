@@ -23,14 +23,14 @@ void AudioSourceSequence::GeneratePeakData(const Ptr& inDocument, std::int64_t i
 
 void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
     /// Whoever waits for the end of the scan must hear of it however it ends. When there is another run to come, they
-    /// wait for the last one, for only that leaves an overview to be shown.
+    /// wait for that one too.
     struct End {
         AudioSourceSequence& document;
         const bool isTold;
         ~End() {
             pk::OverviewScan& scan = document.mOverviewScan;
             if (isTold) scan.OweEnd();
-            const bool isDue = !pk::PeakThreadQueue::IsPending(&document) && scan.TakeEnd();
+            const bool isDue = !scan.PutOffEnd(pk::PeakThreadQueue::IsPending(&document)) && scan.TakeEnd();
             if (isDue && !scan.IsStopped())
                 document.PostNotice(NotifyPeakGenerationFinished);
             else if (isDue || isTold)  // the notice of the start may be on its way still, and find that all is over
@@ -52,15 +52,16 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
 }
 
 /// The overview fills before the user's eyes. Edits go on meanwhile: their peaks say what is still to be measured,
-/// wherever it has moved. What cannot be read is left to the next run.
+/// wherever it has moved. What cannot be read is left to the next run, and so is all that is asked for anew meanwhile:
+/// other documents wait.
 void AudioSourceSequence::CalcPeakData(bool inNotify) {
+    std::int64_t done = 0, total = 0;
     const auto isStopped = [&] {
         return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled(*this) ||
-               (!inNotify && mOverviewScan.IsLate());
+               (!inNotify && mOverviewScan.IsLate()) || (done >= total && pk::PeakThreadQueue::IsPending(this));
     };
     std::vector<float> buffer(kScanBlock);
     PeakScans scans;
-    std::int64_t done = 0, total = 0;
     {
         const ReadLock lock(mChannelMapLock);
         total = CountOutdatedPeaks();

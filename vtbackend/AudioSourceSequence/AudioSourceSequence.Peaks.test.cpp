@@ -274,6 +274,22 @@ TEST(PeakScanThreads, TellsItsEndWhenNoOtherRunFollows) {
     EXPECT_TRUE(HasOverview(*document));
 }
 
+TEST(PeakScanThreads, EndsHoweverOftenItIsAskedForMeanwhile) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(500'000)});
+    const auto other = test::MakeDocument({test::MakeNoise(1000)});
+    document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(500'000, 2)}), 0), 0);
+    int finished = 0;
+    document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
+    document->TryRescanPeak(true);
+    other->RescanPeakForCrashRecovery();
+    store.PumpUntil([&] {
+        document->TryRescanPeak(true);
+        return finished > 1 && !other->IsGeneratingPeaks();
+    });
+    EXPECT_TRUE(HasOverview(*document));
+}
+
 TEST(PeakScanThreads, ACopyMadeBeforeTheOverviewIsThereGetsItsOwn) {
     test::DocumentStore store;
     AudioSourceSequence::Ptr document, copy;

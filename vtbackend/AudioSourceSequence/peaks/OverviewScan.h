@@ -24,6 +24,11 @@ public:
     bool TellStart() { return !mIsAnnounced.exchange(true); }  // false when it was announced before
     void TellEnd() { mIsAnnounced = mIsEndDue.load(); }        // there may be another one to come
     void OweEnd() { mIsEndDue = true; }
+    /// Until the next run has ended, but no longer: somebody may ask for another one all the time.
+    bool PutOffEnd(bool inIsRunToCome) {
+        mIsPutOff = inIsRunToCome && mIsEndDue && !mIsPutOff;
+        return mIsPutOff;
+    }
     bool TakeEnd() { return mIsEndDue.exchange(false); }  // true: it is to be told now
     void Forget() { mIsAnnounced = false; }
 
@@ -47,6 +52,7 @@ private:
     std::atomic<bool> mIsRunning{false};
     std::atomic<bool> mIsAnnounced{false};
     std::atomic<bool> mIsEndDue{false};
+    std::atomic<bool> mIsPutOff{false};
     ScanProgress mProgress;
 };
 
