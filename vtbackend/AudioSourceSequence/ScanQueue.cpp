@@ -36,6 +36,7 @@ void ScanQueue::Terminate() {
         const vidavad::threads::ScLock lock(mMutex);
         for (const Waiting& waiting : mPending) dropped.push_back(waiting.Hold());
         mPending.clear();
+        mLeftOut.clear();
         // A scan that the executor has thrown away did not end itself.
         if (const auto running = std::exchange(mRunning, nullptr)) dropped.push_back(*running);
         mIsCancelled = false;
@@ -98,7 +99,8 @@ void ScanQueue::ComeAgainLater(const Entry& inEntry, const afs::Patience& inPati
     AudioSourceSequence* const document = inEntry.document.get();
     {
         const vidavad::threads::ScLock lock(mMutex);
-        mLeftOut[document] = inEntry.isFollowed;
+        const bool isAwaited = !mLeftOut.insert_or_assign(document, inEntry.isFollowed).second;
+        if (isAwaited) return;  // since another scan, when it was edited meanwhile
     }
     if (sleeper)
         sleeper->PostWhenAwake([this, document] { ComeAgain(document); });
