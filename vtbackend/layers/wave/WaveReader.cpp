@@ -81,16 +81,17 @@ public:
             if (header->id == kDataChunk) size = RestoreSize(position, size);
             const bool isOfPipe = size > rest && size <= kSizeOfPipe && size > kSizeOfPipe - kLargestFrame;
             if (header->id == kDataChunk && (size == 0 || size == kUnknownSize || isOfPipe))
-                size = AreChunks(position) ? 0 : rest;
+                size = AreChunksBehind(position, 0) ? 0 : rest;
             const bool isCut = size > rest;
             size = std::min(size, rest);
             if (header->id == kLongSizesChunk) ReadLongSizes(position, size);
             // Behind the end that the file tells lie log lines and tags of other kinds, but also chunks of writers that
             // left the header as it was.
             const bool isChunk = header->id != 0 && size != 0 && (!isBehindEnd || IsCommon(header->id));
-            if (header->id == kDataChunk || isChunk) chunks.push_back({header->id, size, position, isCut});
+            const std::uint64_t end = SkipPadding(position + size, size);
+            if (header->id == kDataChunk || isChunk) chunks.push_back({header->id, size, position, isCut, end});
             hasSamples |= header->id == kDataChunk;
-            position += size;
+            position = end;
         }
         return chunks;
     }
@@ -101,29 +102,36 @@ private:
         std::uint32_t size;
     };
 
-    /// Reads the header of the chunk at or just behind the position, which moves on to the chunk's data.
+    /// Reads the header of the chunk at the position, which moves on to the chunk's data.
     std::optional<ChunkHeader> EnterChunk(std::uint64_t& ioPosition) {
-        if (ioPosition % 2 == 1 && IsPadding(ioPosition)) ++ioPosition;
         if (ioPosition + kChunkHeaderSize > mLength) return {};
         const auto* bytes = Peek(ioPosition, kChunkHeaderSize);
         ioPosition += kChunkHeaderSize;
         return ChunkHeader{ReadNumber<std::uint32_t>(bytes), ReadNumber<std::uint32_t>(bytes + 4)};
     }
 
-    /// A byte fills up an odd chunk. Some writers leave it out, and some put another than 0 there.
+    /// A byte fills up an odd chunk. Some writers leave it out, and some put another than 0 there. Behind one that was
+    /// left out, some go by the size of a chunk, and some by its place.
+    std::uint64_t SkipPadding(std::uint64_t inEnd, std::uint64_t inSize) {
+        const bool mayBePadded = inEnd % 2 == 1 || (inSize % 2 == 1 && inEnd < mLength);
+        return mayBePadded && IsPadding(inEnd) ? inEnd + 1 : inEnd;
+    }
+
     bool IsPadding(std::uint64_t inPosition) {
-        if (inPosition + kChunkHeaderSize >= mLength) return true;  // no chunk fits there anyway
+        if (inPosition + kChunkHeaderSize > mLength) return true;  // no chunk fits there anyway
         const auto* bytes = Peek(inPosition, kChunkHeaderSize);
         return bytes[0] == 0 || RateId(ReadNumber<std::uint32_t>(bytes + 1)) > RateId(ReadNumber<std::uint32_t>(bytes));
     }
 
-    /// Whether chunks lie one behind the other from here to the end of the file.
-    bool AreChunks(std::uint64_t inPosition) {
+    /// Whether chunks lie one behind the other from the end of this one to that of the file.
+    bool AreChunksBehind(std::uint64_t inPosition, std::uint64_t inSize) {
         if (mAreChunks) return true;
         bool isFirst = true;
-        for (; const auto header = EnterChunk(inPosition); isFirst = false) {
-            if (!IsText(header->id) || GetSize(*header) > mLength - inPosition) return false;
-            inPosition += GetSize(*header);
+        std::uint64_t position = SkipPadding(inPosition + inSize, inSize);
+        for (; const auto header = EnterChunk(position); isFirst = false) {
+            const std::uint64_t size = GetSize(*header);
+            if (!IsText(header->id) || size > mLength - position) return false;
+            position = SkipPadding(position + size, size);
         }
         return mAreChunks = !isFirst;
     }
@@ -132,15 +140,16 @@ private:
     /// chunk or the end of the file follows with them, and not without. One that died there left an old size: so much
     /// that is no chunk can only be its samples.
     std::uint64_t RestoreSize(std::uint64_t inPosition, std::uint64_t inSize) {
-        if (inSize > mLength - inPosition || IsBoundary(inPosition + inSize)) return inSize;
+        if (inSize > mLength - inPosition || IsBoundaryBehind(inPosition, inSize)) return inSize;
         const std::uint64_t missing = (mLength - inPosition - inSize) >> 32 << 32;
-        if (missing == 0 || IsBoundary(inPosition + inSize + missing)) return inSize + missing;
-        return AreChunks(inPosition + inSize) ? inSize : mLength - inPosition;
+        if (missing == 0 || IsBoundaryBehind(inPosition, inSize + missing)) return inSize + missing;
+        return AreChunksBehind(inPosition, inSize) ? inSize : mLength - inPosition;
     }
 
-    bool IsBoundary(std::uint64_t inPosition) {
-        if (mLength - inPosition <= 1) return true;  // with or without padding
-        const auto header = EnterChunk(inPosition);
+    bool IsBoundaryBehind(std::uint64_t inPosition, std::uint64_t inSize) {
+        if (mLength - inPosition - inSize <= 1) return true;  // with or without padding
+        std::uint64_t position = SkipPadding(inPosition + inSize, inSize);
+        const auto header = EnterChunk(position);
         return header && IsCommon(header->id);
     }
 

@@ -45,6 +45,7 @@ struct WaveChunk {
     std::uint64_t size = 0;      // never more than the file holds
     std::uint64_t position = 0;  // of the chunk's data in the file
     bool isCut = false;          // the header tells of more
+    std::uint64_t end = 0;       // where the next one begins, behind the byte that fills up an odd one
 };
 
 /// Lists the chunks of a WAVE or RF64 file and fills the record from its format chunk. The chunks are also there when

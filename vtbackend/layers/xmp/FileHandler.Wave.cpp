@@ -142,8 +142,7 @@ private:
 
     void SortChunks(IPlatformByteStream& ioStream, const std::vector<WaveChunk>& inChunks) {
         std::uint64_t end = kFileHeader;  // of the chunk before
-        for (std::size_t i = 0; i < inChunks.size(); ++i) {
-            const WaveChunk& chunk = inChunks[i];
+        for (const WaveChunk& chunk : inChunks) {
             std::uint64_t start = chunk.position - kChunkHeaderSize;
             if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
             if (chunk.id == kTagChunk || chunk.id == kOtherTagChunk) mTags.push_back(chunk);
@@ -151,10 +150,7 @@ private:
             if (chunk.id == kListChunk && chunk.size >= 4 && chunk.size <= kLongestList &&
                 ReadAt(ioStream, chunk.position, 4) == "INFO")
                 mLists.push_back(chunk);
-            const std::uint64_t before = std::exchange(end, MakeEven(chunk.position + chunk.size));
-            // Some programs leave out the byte that fills up an odd chunk. Then the next one lies at an odd place,
-            // maybe behind empty ones, which are not listed.
-            if (i + 1 < inChunks.size() && inChunks[i + 1].position % 2 != 0) end = chunk.position + chunk.size;
+            const std::uint64_t before = std::exchange(end, chunk.end);
             // At the beginning it is room for 64-bit sizes.
             if (chunk.id != kPaddingChunk || start == kFileHeader || end > std::min(mEnd, mLength)) continue;
             const bool isBehindEmpty =
@@ -178,15 +174,18 @@ private:
         for (const WaveChunk& chunk : inChunks) {
             const std::uint64_t size = ToNumber(ReadAt(ioStream, chunk.position - 4, 4));
             if (chunk.isCut || (size != chunk.size && !(mIsLarge && size == kSizeElsewhere))) return false;
-            end = chunk.position + chunk.size;
+            end = chunk.end;
         }
         // Empty ones are not listed.
         const auto isEmptyChunk = [&] {
-            const std::string header = ReadAt(ioStream, MakeEven(end), kChunkHeaderSize);
+            const std::string header = ReadAt(ioStream, end, kChunkHeaderSize);
             return header[0] != '\0' && ToNumber(header.substr(4)) == 0;
         };
-        while (MakeEven(end) + kChunkHeaderSize <= mLength && isEmptyChunk()) end = MakeEven(end) + kChunkHeaderSize;
-        return end == mLength || MakeEven(end) == mLength;
+        while (end + kChunkHeaderSize <= mLength && isEmptyChunk()) {
+            end += kChunkHeaderSize;
+            if (mLength - end <= 1) end = MakeEven(end);
+        }
+        return end == MakeEven(mLength);
     }
 
     /// Empty when it is too large.

@@ -124,16 +124,30 @@ TEST(TXMPFiles, WaveFilesKeepSamplesAndChunksAndStopGrowing) {
     EXPECT_EQ(Bytes(file.begin() + 4, file.begin() + 8), size);
 }
 
-TEST(TXMPFiles, ATitleTakesTheRoomBehindAnOddChunkThatNothingFillsUp) {
+TEST(TXMPFiles, TitlesTakeTheRoomAmongOddChunksThatNothingFillsUp) {
     const test::TempFolder folder;
     const std::u16string path = folder / "a.wav";
-    Bytes odd = test::MakeChunk("note", {1, 2, 3});
-    odd.pop_back();
-    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 8000, 8) + odd +
-                                         test::MakeChunk("JUNK", Bytes(4000)) + test::MakeChunk("data", kSamples)));
-    ASSERT_TRUE(Save(path, MakePacket("Morning")));
-    EXPECT_EQ(ReadTitle(path), "Morning");
-    ExpectRecording(path);
+    const auto makeOpen = [](const std::string& inId, std::size_t inSize) {
+        Bytes chunk = test::MakeChunk(inId, Bytes(inSize));
+        chunk.pop_back();
+        return chunk;
+    };
+    const Bytes format = test::MakeFormatChunk(1, 1, 8000, 8), sound = test::MakeChunk("data", kSamples),
+                note = makeOpen("note", 3), empty = test::MakeChunk("cue ", {});
+    const Bytes files[] = {
+        format + note + test::MakeChunk("JUNK", Bytes(4000)) + sound, format + sound + makeOpen("JUNK", 4001) + empty,
+        format + sound + note + empty,
+        // Filled up by its size, though it ends at an even place.
+        format + note + test::MakeChunk("note", Bytes(3)) + sound + test::MakeChunk("JUNK", Bytes(4000))};
+    for (const Bytes& file : files) {
+        SCOPED_TRACE(&file - files);
+        test::WriteFile(path, test::MakeWave(file));
+        for (const std::string title : {"Morning", "Evening"}) {
+            ASSERT_TRUE(Save(path, MakePacket(title)));
+            EXPECT_EQ(ReadTitle(path), title);
+            ExpectRecording(path);
+        }
+    }
 }
 
 TEST(TXMPFiles, AProcessThatEndsInAnyWriteLeavesTheAudioWhole) {
