@@ -3,6 +3,7 @@
 #include "vtbackend/layers/wave/WaveReader.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/xmp/Namespaces.h"
+#include "vtbackend/layers/xmp/Texts.h"
 
 #include "support/FullDisk.h"
 #include "support/TempFolder.h"
@@ -429,6 +430,15 @@ TEST(TXMPFiles, ATitleThatAnotherProgramCorrectedIsSeenAndNotUndone) {
         ASSERT_TRUE(Save(song.path, MakePacket("Evening")));
         EXPECT_EQ(ReadTitle(song.path), "Evening");
     }
+}
+
+TEST(TXMPFiles, ATitleFromAProgramThatKnowsPacketsIsReadThere) {
+    TXMPMeta packet = xmp::RememberTexts(MakePacket("Morning"), {{xmp::TextID::kTitle, "Morning"}});
+    packet.SetDefaultText(kDublinCore, "title", "\u65e9\u4e0a");
+    xmp::AddTexts(packet, {{xmp::TextID::kTitle, "??"}});  // it has no such letters elsewhere
+    std::string title;
+    EXPECT_TRUE(packet.GetDefaultText(kDublinCore, "title", title));
+    EXPECT_EQ(title, "\u65e9\u4e0a");
 }
 
 TEST(TXMPFiles, TextsInMP3TagsAreReadAsTheirProgramsMeantThem) {

@@ -53,13 +53,19 @@ Texts GetTexts(const TXMPMeta& inPacket) {
 }
 
 void AddTexts(TXMPMeta& ioPacket, const Texts& inTexts) {
+    const Texts own = GetTexts(ioPacket);
     for (const auto& [id, nameSpace, property] : kProperties) {
         std::string before;
         const bool isKnown = ioPacket.GetProperty(ns::kOutside, property, &before);
         if (isKnown) ioPacket.DeleteProperty(ns::kOutside, property);
         const auto text = inTexts.find(id);
         if (text == inTexts.end()) continue;
-        if (ioPacket.PropertyExists(nameSpace, property) && (!isKnown || text->second == before)) continue;
+        // Who changed the packet too means what stands there: others may have no room for all of it, or not the
+        // letters.
+        const auto inPacket = own.find(id);
+        const bool isCorrected =
+            isKnown && text->second != before && inPacket != own.end() && inPacket->second == before;
+        if (ioPacket.PropertyExists(nameSpace, property) && !isCorrected) continue;
         if (id == TextID::kTitle) {
             ioPacket.SetDefaultText(nameSpace, property, text->second);
         } else {
