@@ -168,6 +168,29 @@ TEST_F(AwayDrive, GivesNoOtherAudioOfTheSameLengthForThatOfADocument) {
     EXPECT_EQ(sample, 200);
 }
 
+/// Chunks may lie elsewhere then, and what stands at the old places could be anything.
+TEST_F(AwayDrive, GivesNoMetadataOfAFileThatWasWrittenIntoMeanwhile) {
+    AddFilms(store.formats.AddScripted("Film"));
+    store.host.Initialize(nullptr, {}, {});
+    const std::u16string path = drive / "film.scr";
+    const Bytes sound{1, 2, 3, 4}, title{'T', 'a', 'k', 'e'}, otherTitle{'B', 'e', 's', 't'};
+    test::WriteFile(path, sound + title);
+    FerroFileWrapper film;
+    ASSERT_TRUE(store.host.OpenFile(path, film));
+    boost::intrusive_ptr<FerroAudioFileSettings> settings;
+    film.GetSettings(settings);
+    FerroAudioFileSettings::MetadataList items;
+    settings->GetMetadata(items);
+    drive.PullOut();
+    drive.PlugIn();
+    test::WriteFile(path, sound + otherTitle);
+    std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + 1h);
+    Bytes read(4);
+    EXPECT_FALSE(items.front()->ReadBytes(0, 4, read.data()));
+    EXPECT_TRUE(film.GetMediaReader()->ReadRawSampleBytes(0, 4, read.data()));
+    EXPECT_EQ(read, sound);
+}
+
 TEST_F(AwayDrive, LeavesNoOverviewFlat) {
     constexpr std::int64_t kFrames = 100'000;
     const std::u16string path = drive / "take.wav";

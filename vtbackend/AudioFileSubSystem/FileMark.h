@@ -19,6 +19,7 @@ struct FileMark {
     }
     std::vector<std::int64_t> ToNumbers() const { return {origin, date, size}; }
 
+    bool operator==(const FileMark&) const = default;
     bool IsEmpty() const { return origin == 0 && date == 0 && size == 0; }
     /// Also when the file was written into meanwhile, or has come back from a copy. An empty one fits any file.
     bool Fits(const FileMark& inFile) const {

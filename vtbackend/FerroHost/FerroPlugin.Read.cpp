@@ -193,8 +193,7 @@ bool FerroPlugin::Revive(const Session& inSession) {
     FerroOpenResult opened;
     if (!OpenAgain(inSession, opened)) return false;
     Close(inSession);
-    inSession->SetSessionData(opened.session->GetSessionData());
-    opened.session->Invalidate();
+    inSession->GoOnWith(*opened.session);
     return true;
 }
 
@@ -287,7 +286,7 @@ std::int32_t FerroPlugin::Open(const UTF16String& inPath, Settings inSettings, F
     return 0;
 }
 
-bool FerroPlugin::OpenAgain(const Session& inSession, FerroOpenResult& outOpened) {
+bool FerroPlugin::OpenAgain(const Session& inSession, FerroOpenResult& outOpened, Length inLength) {
     const FerroOpening& before = inSession->GetOpening();
     FerroPreOpenResult preOpen;
     if (before.settings->GetPrivateSettings().GetSerialized().empty()) PreOpenForRead(before.path, preOpen);
@@ -296,7 +295,7 @@ bool FerroPlugin::OpenAgain(const Session& inSession, FerroOpenResult& outOpened
     ExtendedErrorInfo ignored;
     if (Open(before.path, before.settings, outOpened, settings, video, ignored) != 0) return false;
     const FerroOpening& now = outOpened.session->GetOpening();
-    if (now.format == before.format && now.sampleCount == before.sampleCount) return true;
+    if (now.format == before.format && (inLength == Length::kAny || now.sampleCount == before.sampleCount)) return true;
     CloseSession(outOpened.session);
     return false;
 }
@@ -336,6 +335,7 @@ bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std:
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
                                void* outBytes) {
     return Read(inSession, [&] {
+        if (inSession && inSession->HasOtherMetadata()) return false;
         FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
         const std::int32_t result = mImpl->CallPlugIn(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
         return CheckRead(result, handler.GetErrors());

@@ -90,9 +90,10 @@ public:
     std::int32_t Open(const vidavad::UTF16String& inPath, Settings inSettings, FerroOpenResult& outOpened,
                       Settings& outSettings, FerroVideoStreamInfo& outVideo, ExtendedErrorInfo& outError,
                       const std::function<void(float)>& inTellProgress = {});
+    enum class Length { kAsBefore, kAny };
     /// The file of a session that is or was open once more, in a session of its own. False when it can't be opened, or
-    /// holds other audio by now.
-    bool OpenAgain(const Session& inSession, FerroOpenResult& outOpened);
+    /// has another format or length by now.
+    bool OpenAgain(const Session& inSession, FerroOpenResult& outOpened, Length inLength = Length::kAsBefore);
     /// Delivers the opened file's whole settings, and its first video stream when it has one.
     std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
                                 ExtendedErrorInfo* outError = nullptr);

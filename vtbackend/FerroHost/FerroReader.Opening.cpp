@@ -127,8 +127,9 @@ FerroReader::Session FerroReader::GetPictures() {
         sound = mOpenResult.session;
         if (mPictures || !sound || sound->IsClosed()) return mPictures;
     }
+    if (!sound->GetOpening().HasItsName()) return sound;  // until its drive is back
     FerroOpenResult opened;
-    if (sound->GetOpening().HasItsName() && mPlugIn->OpenAgain(sound, opened))
+    if (mPlugIn->OpenAgain(sound, opened))
         opened.session->AllowOtherMetadata();
     else
         opened.session = sound;
@@ -155,8 +156,8 @@ void FerroReader::ReOpenWaveFileForRead() {
     const Session before = GetSession();
     if (!before || !before->IsClosed()) return;
     FerroOpenResult opened;
-    if (!mPlugIn->OpenAgain(before, opened))
-        throw std::runtime_error("the file can't be opened again, or has other audio now");
+    if (!mPlugIn->OpenAgain(before, opened, FerroPlugin::Length::kAny))  // the application may have replaced it
+        throw std::runtime_error("the file can't be opened again, or has another format now");
     const std::lock_guard lock(mMutex);
     mOpenResult = std::move(opened);
 }

@@ -74,6 +74,10 @@ TEST_F(FerroReaderTest, LetsGoOfItsFileForAWhileAndKeepsItsMetadata) {
     EXPECT_EQ(Read(4), MediaReader::kExtendedError_Success);
     EXPECT_THAT(Samples(left.begin(), left.begin() + 4), ElementsAre(0, 1, 2, 3));
     reader->Quiet();
+    script.sampleCount = 5;  // the application has replaced it
+    reader->ReOpenWaveFileForRead();
+    EXPECT_EQ(Read(4), MediaReader::kExtendedError_Success);
+    reader->Quiet();
     script.channelCount = 1;
     EXPECT_ANY_THROW(reader->ReOpenWaveFileForRead());
 }

@@ -29,6 +29,12 @@ bool FerroSessionState::IsThereAgain() const {
     return !now.IsEmpty() && (mMayHaveOtherMetadata || mOpening.mark.Fits(now));
 }
 
+void FerroSessionState::GoOnWith(FerroSessionState& ioOther) {
+    mSessionData = ioOther.GetSessionData();
+    mHasOtherMetadata = ioOther.mOpening.mark != mOpening.mark;
+    ioOther.Invalidate();
+}
+
 void FerroSessionState::KeepResources() {
     std::vector<boost::intrusive_ptr<FerroMetadataResource>> resources;
     {

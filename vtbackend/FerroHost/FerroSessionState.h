@@ -61,6 +61,11 @@ public:
     /// vain a moment ago: one that is damaged isn't opened for each read.
     bool IsThereAgain() const;
     void SetNextTry(vidavad::threads::Clock::Nanoseconds inTime) { mNextTry = inTime; }
+    /// With the mutex held: from here on it is the file that inOther has open.
+    void GoOnWith(FerroSessionState& ioOther);
+    /// Since it was away, the file was written into: where metadata stood may be others. What was kept is not read
+    /// here.
+    bool HasOtherMetadata() const { return mHasOtherMetadata; }
 
     // A file whose reader has gone on to another one stays open as long as metadata resources read from it. Whoever of
     // the two comes last closes it.
@@ -74,7 +79,8 @@ private:
     std::atomic<void*> mSessionData;
     std::atomic<bool> mIsClosed{false};
     FerroOpening mOpening;
-    vidavad::threads::Clock::Nanoseconds mNextTry = 0;  // guarded by mMutex
+    vidavad::threads::Clock::Nanoseconds mNextTry = 0;  // guarded by mMutex, as the next one is
+    bool mHasOtherMetadata = false;
     std::atomic<bool> mMayHaveOtherMetadata{false};
     mutable std::mutex mResourceMutex;  // guards the next two; never held during a plug-in call
     std::set<FerroMetadataResource*> mResources;
