@@ -217,7 +217,8 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::set<Drive:
             }
         };
         bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kSyncing, false, bring);
-        for (const Drive::Ptr& drive : drives) isThere &= BringToDrive(drive).answer == Answer::kThere;
+        for (const Drive::Ptr& drive : drives) isThere &= BringToDrive(drive).answer != Answer::kRefused;
+        isThere &= !untilTheEnd.GetSleeper();  // what else is under way belongs to a file that is still to be made
         listener->isThere = mSerializer->FlushBlockList() != Answer::kRefused && isThere;
     };
     mSyncThreads->CallAsynchronously(std::move(work));

@@ -371,6 +371,18 @@ TEST_F(DriveThreads, ThatNeedLongToHaveAudioForGoodHaveRefusedNothing) {
     EXPECT_EQ(errors, 0);
 }
 
+TEST_F(DriveThreads, ThatAreStillToMakeTheNextTakeHaveTheLastOne) {
+    const FilePtr take = Record(mDrive / "take.wav");
+    ASSERT_TRUE(Write(take));
+    take->EndWrite(true);
+    const auto format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    const FilePtr next = AudioFileSystem::AudioFileBeginWave(mDrive / "next.wav", format);
+    ASSERT_TRUE(Write(next));
+    std::promise<bool> isThere;
+    AudioFileSystem::BringToDisk(take, [&](bool inIsThere) { isThere.set_value(inIsThere); });
+    EXPECT_TRUE(isThere.get_future().get());
+}
+
 /// What is mounted again is another device to the system: who has a file open there keeps one that is dead.
 TEST_F(DriveThreads, ThatArePulledOutDuringATakeHaveItsBeginningWhenTheyAreBack) {
     const std::filesystem::path path = mDrive / "take.wav", copy = mDrive / "copy";
