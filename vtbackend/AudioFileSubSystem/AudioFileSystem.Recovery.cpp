@@ -643,6 +643,7 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     if (loan.blocks.empty()) return true;
     reader->ExchangeBlocks(loan.blocks);
     const bool areMoved = reader->MoveToTempStorage();
+    for (const Drive::Ptr& drive : reader->GetDrives()) BringToDrive(drive);
     mSerializer->FlushBlockList();
     return areMoved;
 }

@@ -22,6 +22,7 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace vtb::afs {
@@ -546,9 +547,15 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
         return inFile.GetVirtualFilename() == inName || (source && source->GetFileName() == inName);
     };
     bool areMoved = FlushRestoredAudioImpl(inName);
-    for (const FilePtr& file : FindOpenFiles(reads))
-        if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
-    mSerializer->FlushBlockList();  // the caller replaces the file now, also while the disk is full
+    std::set<Drive::Ptr> drives;
+    for (const FilePtr& file : FindOpenFiles(reads)) {
+        if (file->IsQuiet()) continue;
+        areMoved &= file->MoveToTempStorage();
+        drives.merge(file->GetDrives());
+    }
+    // The caller replaces the file now, also while the disk is full: first the audio is there for good.
+    for (const Drive::Ptr& drive : drives) BringToDrive(drive);
+    mSerializer->FlushBlockList();
     return areMoved;
 }
 

@@ -383,6 +383,20 @@ TEST_F(DriveThreads, ThatAreStillToMakeTheNextTakeHaveTheLastOne) {
     EXPECT_TRUE(isThere.get_future().get());
 }
 
+TEST_F(DriveThreads, ThatNeedLongHaveAudioForGoodBeforeTheFileThatItComesFromIsReplaced) {
+    const std::u16string path = mDrive / "song.wav";
+    const FilePtr song = Record(path);
+    ASSERT_TRUE(Write(song));
+    song->EndWrite(true);
+    std::future<bool> mayBeReplaced;
+    {
+        const test::SlowDisk disk(mStore.Folder().Path() / "temp");
+        mayBeReplaced = std::async(std::launch::async, [&] { return AudioFileSystem::FlushByFilename(path); });
+        EXPECT_EQ(mayBeReplaced.wait_for(5 * kPatience), std::future_status::timeout);
+    }
+    EXPECT_TRUE(mayBeReplaced.get());
+}
+
 /// What is mounted again is another device to the system: who has a file open there keeps one that is dead.
 TEST_F(DriveThreads, ThatArePulledOutDuringATakeHaveItsBeginningWhenTheyAreBack) {
     const std::filesystem::path path = mDrive / "take.wav", copy = mDrive / "copy";
