@@ -111,10 +111,11 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
     std::set<Drive::Ptr> drives;
     for (const auto& [index, source] : mSources.GetOpen()) drives.insert(source->GetDrive());
     UnwrittenAudio unwritten;
-    const Patience aMoment(Patience::Until::kShortly);
+    const bool isLastTime = mPhase == Phase::kEnding && mIsLeftToNextRun;
+    const Patience patience(isLastTime ? Patience::Until::kTheEnd : Patience::Until::kShortly);
     for (const Drive::Ptr& drive : drives) unwritten.Add(BringToDrive(drive));
-    // At the end the system sees to what the drives have got. All else has moved away.
-    return mPhase == Phase::kEnding && mIsLeftToNextRun ? UnwrittenAudio() : unwritten;
+    // The system sees to what the drives have got by then. All else has moved away.
+    return isLastTime ? UnwrittenAudio() : unwritten;
 }
 
 /// All that belongs there: from memory into its files, and from there to the disk for good. No disk refuses what

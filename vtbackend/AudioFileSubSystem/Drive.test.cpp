@@ -397,6 +397,26 @@ TEST_F(DriveThreads, ThatNeedLongHaveAudioForGoodBeforeTheFileThatItComesFromIsR
     EXPECT_TRUE(mayBeReplaced.get());
 }
 
+TEST_F(DriveThreads, ThatWriteForLongHaveAllThatIsLeftToTheNextRun) {
+    constexpr std::chrono::milliseconds kOwnPatience{500};
+    const test::Patience patience(kOwnPatience);
+    FilePtr take = Create();
+    take->SetIsHighPriorityWrite(true);
+    std::promise<void> isOver;
+    Drive::OfTempFolder(1)->Post(Drive::kWriting, [&] { isOver.get_future().wait_for(2 * kOwnPatience); });
+    ASSERT_TRUE(Write(take));
+    vidavad::proplist::PropList stored;
+    take->SerializeOut(stored);
+    AudioFileSystem::LeaveAudioToNextRun();
+    AudioFileSystem::Terminate();
+    isOver.set_value();
+    take.reset();
+    AudioFileSystem::Initialize();
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), true));
+    take = AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    EXPECT_TRUE(take && CountRight(take) == kFrames);
+}
+
 /// What is mounted again is another device to the system: who has a file open there keeps one that is dead.
 TEST_F(DriveThreads, ThatArePulledOutDuringATakeHaveItsBeginningWhenTheyAreBack) {
     const std::filesystem::path path = mDrive / "take.wav", copy = mDrive / "copy";
