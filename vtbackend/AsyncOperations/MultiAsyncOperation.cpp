@@ -77,6 +77,11 @@ void MultiAsyncOperation::Process() {
         mCompletedWeight += GetCurrentOperation().second;
         ++mCurrentIndex;
     }
+    const std::lock_guard lock(mMutex);
+    const bool isDone = std::ranges::all_of(mOperations, [](const WeightedOperation& inEntry) {
+        return inEntry.first && inEntry.first->GetOperationStatus() == Completed;
+    });
+    if (isDone) IgnoreCancel();
 }
 
 /// All that have not ended. From here on none of them begins any more.

@@ -14,7 +14,7 @@ namespace vtb {
 
 /// Runs operations one after the other as one, on its own worker. The first that fails fails the whole with its error;
 /// after one that was cancelled the others do not run. An empty place ends the run; it can be filled until then. The
-/// whole has the warnings of all parts.
+/// whole has the warnings of all parts. A cancel that comes too late for the last one is too late for all.
 ///
 /// Any thread may call the public functions. mMutex guards the list, the place in it and the completed weight; it is
 /// never held while a part runs, ends or is cancelled.

@@ -70,6 +70,27 @@ TEST(MultiAsyncOperation, RunsUpToAnEmptyPlaceAFailureOrACancelledPart) {
     }
 }
 
+// Somebody cancels while a title is being written, which then is finished all the same.
+TEST(MultiAsyncOperation, IsCancelledWhenSomethingOfItWasNotDone) {
+    struct Saving : TestOperation {
+        using TestOperation::IgnoreCancel;
+        using TestOperation::TestOperation;
+    };
+    for (const bool isLast : {true, false}) {
+        Multi multi;
+        const AsyncOperation::Ptr saving(new Saving([&](TestOperation& ioPart) {
+            multi->Cancel();
+            static_cast<Saving&>(ioPart).IgnoreCancel();
+        }));
+        std::vector<AsyncOperation::Ptr> parts{new TestOperation, saving};
+        if (!isLast) parts.push_back(new TestOperation);
+        multi = new MultiAsyncOperation(u"", u"", parts);
+        multi->ProcessStart(true);
+        EXPECT_EQ(saving->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(multi->GetOperationStatus(), isLast ? AsyncOperation::Completed : AsyncOperation::Canceled);
+    }
+}
+
 TEST(MultiAsyncOperation, HasTheWarningsOfAllParts) {
     const auto makeWarning = [](const char16_t* inText) {
         return AsyncOperation::Ptr(new TestOperation([=](TestOperation&) {

@@ -27,6 +27,7 @@ void InjectXmpOperation::Process() {
     }
     if (SetProgress(33.0f)) return;
     const bool isWritten = WriteMetadataInPlace(*mMetadata, mPath, mHandlerID);
+    if (isWritten) IgnoreCancel();
     SetProgress(66.0f);
     if (!isWritten && vidavad::filesupport::WorkMark::IsOn(vidavad::filesupport::File(mPath))) {
         FailOperation(

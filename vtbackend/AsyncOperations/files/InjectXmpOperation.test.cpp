@@ -72,18 +72,23 @@ TEST(InjectXmp, SaysWhenItCannotBeDone) {
     EXPECT_TRUE(store.ListFiles().empty());
 }
 
-TEST(InjectXmp, CancelledInTimeItLeavesTheFileAsItIs) {
+TEST(InjectXmp, CancelledInTimeItLeavesTheFileAsItIsAndLaterItHasCompleted) {
     test::MediaStore store;
     const std::u16string path = store / "take.wav";
     const test::Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}));
-    test::WriteFile(path, wave);
     const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
     metadata->SetAudioTitle(u"Song");
-    const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", path, metadata, 0));
-    operation->ConnectToProcessingStartedSignal([](const auto& inOperation) { inOperation->Cancel(); }, 0);
-    operation->ProcessStart(true);
-    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
-    EXPECT_TRUE(test::ReadFile(path) == wave);
+    for (const bool isInTime : {true, false}) {
+        test::WriteFile(path, wave);
+        const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", path, metadata, 0));
+        operation->ConnectToProgressChangedSignal([&](float, bool) {
+            const bool isWritten = test::ReadFile(path) != wave;
+            if (isWritten != isInTime) operation->Cancel();
+        });
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), isInTime ? AsyncOperation::Canceled : AsyncOperation::Completed);
+        EXPECT_EQ(test::ReadFile(path) == wave, isInTime);
+    }
 }
 
 /// They would go with the old file, or stand where the next samples belong.
