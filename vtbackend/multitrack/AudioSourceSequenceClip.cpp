@@ -317,7 +317,7 @@ AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::Copy(bool inProxies, Docum
     const Ptr copy = Create(GetStartTime(), GetEndTime(), GetContentInPoint(), GetSourceAudioFormat(),
                             documents.trueOne, ioSnapshots ? Follow::kNo : Follow::kYes);
     copy->SetOutputAudioFormat(GetOutputAudioFormat());
-    copy->SetBusy(IsBusy());
+    if (ioSnapshots) copy->SetBusy(IsBusy());  // a mixdown must know; nobody works on other copies
     copy->SetName(GetName());
     copy->SetOffline(IsOffline(), true);
     copy->SetOfflineContentID(GetOfflineContentID());

@@ -300,8 +300,7 @@ TEST(DocumentClip, CopiesSoundAndShowAlike) {
     EXPECT_FALSE(copy->GetTailCrossfadeClip());
     EXPECT_TRUE(copy->GetStackFadeNeighbours().empty());
     EXPECT_EQ(copy->GetStretchRatio(), 1.25);
-    EXPECT_TRUE(copy->IsBusy());
-    copy->SetBusy(false);
+    EXPECT_FALSE(copy->IsBusy());
     EXPECT_TRUE(copy->IsMuted(false));
     EXPECT_EQ(Read(*copy, 0, 100, 1)[0], Cut(audio[1], 20, 120));
 }

@@ -23,6 +23,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <functional>
 #include <thread>
 
 namespace vtb {
@@ -147,9 +148,10 @@ protected:
 
     const MultitrackSequence::Ptr session =
         MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
-    const AudioSourceSequenceClip::Ptr clip = AudioSourceSequenceClip::CreateClip(
-        0, kLength, 0, session->GetAudioFormat(),
-        test::MakeDocument({test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)}));
+    const AudioSourceSequenceClip::DocumentPtr document =
+        test::MakeDocument({test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)});
+    const AudioSourceSequenceClip::Ptr clip =
+        AudioSourceSequenceClip::CreateClip(0, kLength, 0, session->GetAudioFormat(), document);
 };
 
 TEST_F(Merge, SoundsTheSameWhileItsClipsPlayAndLeavesThemAlone) {
@@ -223,22 +225,41 @@ TEST_F(Mixdown, FailsWithTheNameOfAnEffectThatWouldBeMissing) {
     }
 }
 
-// It is silent, and was converted since it came into the session.
-TEST_F(Merge, AMixdownFailsWithTheNameOfAClipOfAnotherSampleRate) {
-    clip->SetName(u"Faster");
-    const auto mixDown = [&] {
+// What is silent in the session, though nobody has muted it, is told.
+TEST_F(Merge, AMixdownNamesTheClipThatIsMissingInIt) {
+    using Status = AsyncOperation::AsyncOperationStatus;
+    clip->SetName(u"Chorus");
+    const auto convert = [&] {
+        clip->GetTrueAudioSourceSequence()->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100),
+                                                         {});
+    };
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        Status status;
+        bool isNamed;
+    } kRows[] = {
+        {"all there", [] {}, AsyncOperation::Completed, false},
+        {"being worked on", [&] { clip->SetBusy(true); }, AsyncOperation::Failed, true},
+        {"muted meanwhile", [&] { clip->SetMuted(true); }, AsyncOperation::Completed, false},
+        {"done, and heard again", [&] { clip->SetBusy(false), clip->SetMuted(false); }, AsyncOperation::Completed,
+         false},
+        {"offline", [&] { clip->SetOffline(true, true); }, AsyncOperation::Completed, true},
+        {"back", [&] { clip->SetTrueAudioSourceSequence(document), clip->SetOffline(false, true); },
+         AsyncOperation::Completed, false},
+        {"converted since it came into the session", convert, AsyncOperation::Failed, true},
+    };
+    for (const auto& row : kRows) {
+        row.change();
         const boost::intrusive_ptr<AsyncOperation> operation(
             new MultitrackMixdownOperation(u"", u"", session->Clone(false), 0, 100, false));
-        Mixdown::Run(*operation);
-        return operation->GetOperationError().GetErrorText();
-    };
-    EXPECT_EQ(mixDown(), u"");
-    clip->GetTrueAudioSourceSequence()->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100),
-                                                     {});
-    EXPECT_NE(mixDown().find(u"Faster"), std::u16string::npos);
+        EXPECT_EQ(Mixdown::Run(*operation), row.status) << row.name;
+        const AsyncOperationError error = operation->GetOperationError();
+        const auto text = error.GetErrorText() + error.GetWarningText(0);
+        EXPECT_EQ(text.find(u"Chorus") != text.npos, row.isNamed) << row.name;
+    }
 }
 
-// An echo may come after a pause.
 TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
     const auto session = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
     const auto format = session->GetAudioFormat();

@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/mixdown/SessionRenderOperation.h"
 
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -33,21 +34,12 @@ void RefuseOtherRate(const AudioClip& inClip, int inRate) {
                          inClip.GetName(), toText(rate), toText(inRate)));
 }
 
-void RefuseMissingSound(const MultitrackSequence& inCopy) {
-    const auto tracks = inCopy.GetAudioTrackGroup();
-    for (std::int32_t i = 0; i < tracks->GetNumTracks(); ++i) {
-        const AudioTrack::Ptr track = tracks->GetAudioTrackAtIndex(i);
-        RefuseMissingEffects(*track->GetAudioFilterComponentRack());
-        const auto* const clipTrack = dynamic_cast<const AudioClipTrack*>(track.get());
-        ClipContainer::ClipVector clips;
-        if (clipTrack) clipTrack->GetClips(clips);
-        for (const Clip::Ptr& clip : clips) {
-            const auto* const audioClip = dynamic_cast<const AudioClip*>(clip.get());
-            if (!audioClip) continue;
-            RefuseOtherRate(*audioClip, inCopy.GetSampleRate());
-            if (audioClip->HasRack()) RefuseMissingEffects(*audioClip->GetAudioFilterComponentRack());
-        }
-    }
+void RefuseBusy(const AudioClip& inClip) {
+    if (!inClip.IsBusy() || inClip.IsMuted(true)) return;
+    FailOperation(
+        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ClipBusyError=The clip \"@0\" is still being worked on, so it "
+                         "would be missing in the result.",
+                         inClip.GetName()));
 }
 
 }  // namespace
@@ -63,11 +55,38 @@ void SessionRenderOperation::ReleaseSnapshot() {
     mDocument.reset();
 }
 
+void SessionRenderOperation::TellMissingSound() {
+    const auto tracks = mDocument->GetAudioTrackGroup();
+    for (std::int32_t i = 0; i < tracks->GetNumTracks(); ++i) {
+        const AudioTrack::Ptr track = tracks->GetAudioTrackAtIndex(i);
+        RefuseMissingEffects(*track->GetAudioFilterComponentRack());
+        const auto* const clipTrack = dynamic_cast<const AudioClipTrack*>(track.get());
+        ClipContainer::ClipVector clips;
+        if (clipTrack && !clipTrack->GetPreRenderedFile()) clipTrack->GetClips(clips);
+        for (const Clip::Ptr& clip : clips) {
+            const auto* const audioClip = dynamic_cast<const AudioClip*>(clip.get());
+            if (!audioClip) continue;
+            RefuseOtherRate(*audioClip, mDocument->GetSampleRate());
+            RefuseBusy(*audioClip);
+            if (audioClip->IsOffline() && !audioClip->IsMuted(true)) WarnOfOffline(audioClip->GetName());
+            if (audioClip->HasRack()) RefuseMissingEffects(*audioClip->GetAudioFilterComponentRack());
+        }
+    }
+}
+
+/// Who can't find a file any more still wants his mix.
+void SessionRenderOperation::WarnOfOffline(const vidavad::UTF16String& inClip) {
+    Warn(
+        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ClipOffline=The audio of the clip \"@0\" is not there, so it is "
+                         "missing in the result.",
+                         inClip));
+}
+
 RenderOperation::RendererRun SessionRenderOperation::PrepareRun(std::int64_t inStart, std::int64_t inLength,
                                                                 bool inTail,
-                                                                const zodedezezuriz::AudioFormat& inFormat) const {
+                                                                const zodedezezuriz::AudioFormat& inFormat) {
     RefuseOtherSampleRate(*mDocument, inFormat);
-    RefuseMissingSound(*mDocument);
+    TellMissingSound();
     const std::int64_t rate = mDocument->GetSampleRate();
     return {.start = inStart,
             .length = inLength,

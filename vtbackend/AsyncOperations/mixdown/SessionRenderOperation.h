@@ -26,12 +26,17 @@ protected:
     /// a second is silent, for 30 seconds at most.
     ///
     /// Ends the operation with an error that names what the document lacks, and the mixdown would lack too: an effect
-    /// that nobody has told how to make again, or a clip whose document has another sample rate by now.
+    /// that nobody has told how to make again, a clip that is being worked on, or one whose document has another sample
+    /// rate by now. Of an offline clip it warns.
     RendererRun PrepareRun(std::int64_t inStart, std::int64_t inLength, bool inTail,
-                           const zodedezezuriz::AudioFormat& inFormat) const;
+                           const zodedezezuriz::AudioFormat& inFormat);
 
     DocumentPtr mDocument;                      ///< until it is over, as the next
     MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
+
+private:
+    void TellMissingSound();
+    void WarnOfOffline(const vidavad::UTF16String& inClip);
 };
 
 }  // namespace vtb
