@@ -21,13 +21,15 @@ void SlowDisk::EndSyncs() {
 }
 
 int SlowDisk::Sync(int inFile) {
+    std::unique_lock lock(mMutex);
+    ++mSyncs;  // first: from here on the destructor waits
+    lock.unlock();
     std::error_code error;
     const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inFile), error);
     const int result = Disk::Sync(inFile);
-    if (!path.string().starts_with(mFolder)) return result;
-    std::unique_lock lock(mMutex);
-    ++mSyncs;
-    mChanged.wait(lock, [this, round = mRound] { return !mIsSlow || mRound > round; });
+    const bool isOurs = path.string().starts_with(mFolder);
+    lock.lock();
+    mChanged.wait(lock, [&, round = mRound] { return !isOurs || !mIsSlow || mRound > round; });
     --mSyncs;
     mChanged.notify_all();
     return result;
