@@ -61,6 +61,16 @@ bool HasPacket(const std::string& inPath, TXMPMeta& outMeta) {
     return hasPacket;
 }
 
+/// A new file gets the images of the one that was read.
+bool LacksImages(TXMPFiles& ioFile) {
+    std::uint32_t abilities = 0;
+    std::vector<TXMPAlbumArt> images;
+    if (!TXMPFiles::GetFormatInfo(ioFile.GetFormat(), abilities) || !(abilities & TXMPFiles::kHandler_AlbumArt))
+        return false;
+    ioFile.ReadAlbumArt(images);
+    return images.empty();
+}
+
 /// For beside a file that keeps its own texts. One that was deleted is empty here, or readers would take the file's.
 std::string MakeSidecar(TXMPMeta ioMeta, const TXMPMeta& inMetaOfFile) {
     xmp::Texts texts = xmp::GetTexts(inMetaOfFile);
@@ -75,6 +85,7 @@ bool XmpMetadata::ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasF
     Impl& impl = *mImpl;
     const std::string path = ToNativePath(inPath);
     impl.isNewDocument = false;
+    if (!impl.isAlbumArtSet) impl.albumArts.clear();  // of another file
     bool isFound = false;
     std::int32_t length = -1;  // none for texts outside a packet: a packet beside the file comes before them
     outHasFailed = !TraceXMPErrors("Error reading XMP file (" + path + ") :", [&] {
@@ -120,6 +131,7 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         if (!isOpen) return;
         isPut = file.CanPutXMP(impl.meta);
         if (isPut) file.PutXMP(impl.meta);
+        if (!impl.isAlbumArtSet && !impl.albumArts.empty()) hasImages = LacksImages(file);
         if (hasImages) file.WriteAlbumArt(impl.albumArts);
         file.CloseFile();
     };
@@ -128,7 +140,7 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         inPath, [&] { isDone = TraceXMPErrors("Error writing XMP file (" + path + ") :", write) && isPut; });
     // An image has no place beside the file, nor has a packet that the file's own would hide, or that of the next one.
     TXMPMeta metaOfFile;
-    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages &&
+    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && File(inPath).Exists() &&
         !vidavad::filesupport::WorkMark::IsOn(File(inPath)) && !HasPacket(path, metaOfFile)) {
         error.isSidecar = true;
         const std::string packet = MakeSidecar(impl.meta, metaOfFile);

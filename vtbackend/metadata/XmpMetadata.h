@@ -78,7 +78,7 @@ public:
     bool ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasFailed, bool inKnownFormatOnly);
     /// What is missing here is removed from the file, also titles of other programs: read them first. inHandlerID: 0
     /// for unknown. False, and why, when the packet will not be found again: also while the file is saved, copied or
-    /// recorded.
+    /// recorded, and when it isn't there. One without images gets those that were read.
     bool WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t inHandlerID, ExtendedErrorInfo* outError) const;
     // Bring the history up to date. To be called before each save.
     bool ApplyChangesForSave(const char* inMimeType);

@@ -163,6 +163,11 @@ TEST_F(XmpMetadataTest, APacketGoesBesideAFileOnlyWhereReadersWillFindIt) {
     EXPECT_TRUE(ReadFile(plain)->GetAudioTitle(title));
     EXPECT_EQ(title, u"beside");
 
+    std::filesystem::rename(plain, mFolder / "renamed.bin");
+    std::filesystem::remove(mFolder / "plain.xmp");
+    EXPECT_FALSE(metadata->WriteToFile(plain, 0, &error));
+    EXPECT_FALSE(std::filesystem::exists(mFolder / "plain.xmp"));
+
     // The file cannot be changed, so it keeps a title that its user has deleted.
     const std::u16string protectedFile = mFolder / "protected.wav";
     test::WriteFile(protectedFile,
@@ -226,6 +231,13 @@ TEST_F(XmpMetadataTest, AnImageIsInTheFileUntilItIsRemoved) {
     ASSERT_TRUE(read->WriteToFile(path, 0, nullptr));  // untouched, it stays
     read = ReadFile(path);
     ASSERT_TRUE(read->HasAlbumArt());
+
+    // Its edited audio is saved: the new file has none yet.
+    const test::Bytes song = test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7);
+    test::WriteFile(path, song);
+    ASSERT_TRUE(read->Clone()->WriteToFile(path, 0, nullptr));
+    EXPECT_EQ(ReadFile(path)->GetAlbumArt()->description, "cover");
+
     read->RemoveAlbumArt();
     ASSERT_TRUE(read->WriteToFile(path, 0, nullptr));
     EXPECT_FALSE(ReadFile(path)->HasAlbumArt());
