@@ -18,6 +18,12 @@ std::string ReadUpTo(IPlatformByteStream& ioStream, std::uint64_t inPosition, st
     return ReadAt(ioStream, inPosition, std::min(inCount, length - std::min(length, inPosition)));
 }
 
+void WriteAt(vidavad::filesupport::OPlatformByteStream& ioStream, std::uint64_t inPosition,
+             const std::string& inBytes) {
+    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
+    ioStream.WriteBlock(inBytes.data(), inBytes.size());
+}
+
 std::uint64_t ToNumber(std::string_view inBytes, ByteOrder inOrder) {
     std::uint64_t number = 0;
     for (std::size_t i = 0; i < inBytes.size(); ++i)
@@ -26,9 +32,10 @@ std::uint64_t ToNumber(std::string_view inBytes, ByteOrder inOrder) {
     return number;
 }
 
-std::string ToBytes(std::uint64_t inNumber, std::size_t inSize) {
+std::string ToBytes(std::uint64_t inNumber, std::size_t inSize, ByteOrder inOrder) {
     std::string bytes;
     for (std::size_t i = 0; i < inSize; ++i) bytes += static_cast<char>(inNumber >> 8 * i);
+    if (inOrder == ByteOrder::kBig) std::reverse(bytes.begin(), bytes.end());
     return bytes;
 }
 

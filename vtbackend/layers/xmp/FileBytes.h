@@ -16,10 +16,11 @@ std::string ReadAt(vidavad::filesupport::IPlatformByteStream& ioStream, std::uin
 /// Fewer at the end of the file.
 std::string ReadUpTo(vidavad::filesupport::IPlatformByteStream& ioStream, std::uint64_t inPosition,
                      std::uint64_t inCount);
+void WriteAt(vidavad::filesupport::OPlatformByteStream& ioStream, std::uint64_t inPosition, const std::string& inBytes);
 
 enum class ByteOrder { kLittle, kBig };
 
 std::uint64_t ToNumber(std::string_view inBytes, ByteOrder inOrder = ByteOrder::kLittle);
-std::string ToBytes(std::uint64_t inNumber, std::size_t inSize);  // little end first
+std::string ToBytes(std::uint64_t inNumber, std::size_t inSize, ByteOrder inOrder = ByteOrder::kLittle);
 
 }  // namespace xmp

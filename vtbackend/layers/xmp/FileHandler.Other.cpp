@@ -11,10 +11,12 @@ namespace xmp {
 namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
+using vidavad::filesupport::OPlatformByteStream;
 
 struct Range {
     std::uint64_t start = 0, end = 0;
     bool IsEmpty() const { return start == end; }
+    bool operator==(const Range&) const = default;
 };
 
 // Formats that keep the packet in a place of its own. Images in them have packets too, which say nothing of the sound.
@@ -139,14 +141,71 @@ Range FindOnlyPacket(IPlatformByteStream& ioStream) {
     return packets.size() == 1 ? packets.front() : Range();
 }
 
+/// Whether there is one that begins and ends in this place, be it whole or not.
+bool IsBetweenMarks(IPlatformByteStream& ioStream, const Range& inPlace) {
+    const std::size_t end = std::strlen(kWritableEnd);
+    return inPlace.end - inPlace.start > end &&
+           ReadUpTo(ioStream, inPlace.start, std::strlen(kPacketBegin)) == kPacketBegin &&
+           ReadUpTo(ioStream, inPlace.end - end, end).starts_with(kPacketEnd);
+}
+
+/// While a packet is written over the old one, it also stands behind the file, or a process that is killed would leave
+/// half of each. Who opens the file next finds it there:
+///
+///     size (4), "free", packet, its place in the file: start (8) and end (8), kMark
+///
+/// In films everybody skips such a box, and in other files what lies behind their end.
+struct SecondCopy {
+    static constexpr const char* kMark = "packet in writing";
+    static constexpr std::size_t kHeader = 8, kNumber = 8;
+
+    static void Write(OPlatformByteStream& ioStream, std::uint64_t inStart, const std::string& inPacket,
+                      const Range& inPlace) {
+        const std::string trailer = ToBytes(inPlace.start, kNumber) + ToBytes(inPlace.end, kNumber) + kMark;
+        const std::size_t length = kHeader + inPacket.size() + trailer.size();
+        try {
+            // First what tells that the rest is no part of the file, whenever the process ends.
+            WriteAt(ioStream, inStart + kHeader + inPacket.size(), trailer);
+            WriteAt(ioStream, inStart, ToBytes(length, 4, ByteOrder::kBig) + "free" + inPacket);
+            ioStream.BringToDisk();
+        } catch (...) {
+            ioStream.SetLength(static_cast<std::int64_t>(inStart));
+            throw;
+        }
+    }
+
+    /// Without a place when there is none. Its packet is whole before the old one is touched.
+    explicit SecondCopy(IPlatformByteStream& ioStream) : start(static_cast<std::uint64_t>(ioStream.Length())) {
+        const std::size_t trailerLength = 2 * kNumber + std::strlen(kMark);
+        if (start < trailerLength) return;
+        const std::string trailer = ReadAt(ioStream, start - trailerLength, trailerLength);
+        const Range range{ToNumber(trailer.substr(0, kNumber)), ToNumber(trailer.substr(kNumber, kNumber))};
+        const std::uint64_t size = range.end - range.start, length = kHeader + size + trailerLength;
+        if (!trailer.ends_with(kMark) || size > TXMPMeta::kLongestPacket || start < length ||
+            range.end > start - length)
+            return;
+        start -= length;
+        place = range;
+        packet = ReadAt(ioStream, start + kHeader, size);
+    }
+
+    std::uint64_t start;  // where the file itself ends
+    Range place;
+    std::string packet;
+};
+
 /// A file whose packet can be renewed in its place, when it has one.
 class OtherFile : public FileHandler {
 public:
     explicit OtherFile(const File& inFile) : mFile(inFile) {
         IPlatformByteStream stream(inFile);
-        if (!FindInKnownFormat(stream, mPlace)) mPlace = FindOnlyPacket(stream);
+        const SecondCopy copy(stream);
+        mEnd = copy.start;
+        if (!FindInKnownFormat(stream, mPlace))
+            mPlace = IsBetweenMarks(stream, copy.place) ? copy.place : FindOnlyPacket(stream);
         if (mPlace.end - mPlace.start > TXMPMeta::kLongestPacket) mPlace = {};
-        mPacket = ReadUpTo(stream, mPlace.start, mPlace.end - mPlace.start);
+        mIsInterrupted = !copy.place.IsEmpty() && copy.place == mPlace && IsPacket(copy.packet);
+        mPacket = mIsInterrupted ? copy.packet : ReadUpTo(stream, mPlace.start, mPlace.end - mPlace.start);
     }
 
     std::string ReadPacket() override { return mPacket; }
@@ -161,13 +220,26 @@ public:
     void Write(const FileChanges& inChanges) override {
         if (!inChanges.packet) return;
         if (!CanWrite(inChanges)) throw XMP_Error(XMP_Error::kFileTrouble, "The file has no room for the metadata");
-        ReplaceParts(mFile, {{mPlace.start, mPlace.end, inChanges.packet->Serialize(mPacket.size())}});
+        OPlatformByteStream stream(mFile);
+        if (mIsInterrupted) Replace(stream, mPacket);  // before its second copy goes
+        const std::string packet = inChanges.packet->Serialize(mPacket.size());
+        SecondCopy::Write(stream, mEnd, packet, mPlace);
+        Replace(stream, packet);
+        stream.Close();
     }
 
 private:
+    void Replace(OPlatformByteStream& ioStream, const std::string& inPacket) const {
+        WriteAt(ioStream, mPlace.start, inPacket);
+        ioStream.BringToDisk();
+        ioStream.SetLength(static_cast<std::int64_t>(mEnd));
+    }
+
     const File mFile;
+    std::uint64_t mEnd = 0;
     Range mPlace;
     std::string mPacket;
+    bool mIsInterrupted = false;  // a save was, and the packet is whole only behind the file
 };
 
 }  // namespace

@@ -29,11 +29,6 @@ constexpr std::uint32_t kSizeElsewhere = 0xFFFFFFFF;
 constexpr std::uint64_t kOriginationDate = 320, kDateLength = 10, kTimeLength = 8, kOffsetLength = 8;
 constexpr std::uint64_t kOriginationLength = kDateLength + kTimeLength + kOffsetLength;
 
-void WriteAt(OPlatformByteStream& ioStream, std::uint64_t inPosition, const std::string& inBytes) {
-    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
-    ioStream.WriteBlock(inBytes.data(), inBytes.size());
-}
-
 std::uint64_t MakeEven(std::uint64_t inSize) {
     return inSize + inSize % 2;
 }
@@ -197,7 +192,8 @@ private:
 
     InfoList ReadInfo() const {
         InfoList info;
-        for (const WaveChunk& list : mLists) info.Add(ReadChunk(list));
+        // The newest first: an interrupted save may have left older ones, and the first text of a kind counts.
+        for (auto list = mLists.rbegin(); list != mLists.rend(); ++list) info.Add(ReadChunk(*list));
         return info;
     }
 

@@ -151,39 +151,86 @@ TEST(TXMPFiles, TitlesTakeTheRoomAmongOddChunksThatNothingFillsUp) {
     }
 }
 
+namespace {
+
+/// Its packet has room for so many bytes.
+Bytes MakeFilm(std::size_t inRoom) {
+    const auto box = [](const std::string& inID, const Bytes& inContent) {
+        const std::size_t size = inContent.size() + 8;
+        return Bytes{0, std::uint8_t(size >> 16), std::uint8_t(size >> 8), std::uint8_t(size)} +
+               Bytes(inID.begin(), inID.end()) + inContent;
+    };
+    const std::string id = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC",
+                      packet = MakePacket("film").Serialize(inRoom);
+    return box("ftyp", {'q', 't', ' ', ' '}) +
+           box("uuid", Bytes(id.begin(), id.end()) + Bytes(packet.begin(), packet.end())) + box("mdat", kSamples);
+}
+
+/// In a process that ends in the midst of a write. False when it had fewer to do.
+bool SaveUntil(int inWrite, const std::u16string& inPath, const TXMPMeta& inMeta) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        sWritesLeft = inWrite;
+        ::_exit(Save(inPath, inMeta) ? 0 : 2);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) < 2);
+    return status != 0;
+}
+
+}  // namespace
+
 TEST(TXMPFiles, AProcessThatEndsInAnyWriteLeavesTheAudioWhole) {
     const test::TempFolder folder;
-    const std::u16string wave = folder / "a.wav", mp3 = folder / "a.mp3";
-    for (const std::u16string& path : {wave, mp3}) {
-        int status = -1;
-        for (int writes = 1; status != 0; ++writes) {
-            ASSERT_LT(writes, 100);
-            test::WriteFile(wave, MakeRecording());
-            test::WriteFile(mp3, kSound);
-            ASSERT_TRUE(Save(path, MakePacket("before")));
-            const pid_t child = ::fork();
-            if (child == 0) {
-                sWritesLeft = writes;
-                ::_exit(Save(path, MakePacket(std::string(5000, 'c'))) ? 0 : 2);
+    const Bytes film = MakeFilm(10000);
+    const std::string found = MakePacket("found").Serialize(10000);
+    const struct {
+        const char* name;
+        Bytes file;
+    } cases[] = {{"a.wav", MakeRecording()},
+                 {"a.mp3", kSound},
+                 {"a.mov", film},
+                 {"a.bin", kSamples + Bytes(found.begin(), found.end()) + kSamples}};
+    for (const auto& c : cases) {
+        const std::u16string path = folder / c.name;
+        const auto expectAudio = [&] {
+            if (c.name == std::string("a.wav")) return ExpectRecording(path);
+            const Bytes file = test::ReadFile(path);
+            EXPECT_NE(std::search(file.begin(), file.end(), kSamples.begin(), kSamples.end()), file.end());
+        };
+        for (int first = 1, isFirstCut = true; isFirstCut; ++first) {
+            for (const int second : {1, first, first + 1}) {
+                SCOPED_TRACE(c.name + std::to_string(first) + " " + std::to_string(second));
+                ASSERT_LT(first, 100);
+                test::WriteFile(path, c.file);
+                std::string title = "before";
+                ASSERT_TRUE(Save(path, MakePacket(title)));
+                const auto save = [&](int inWrite, const std::string& inTitle) {
+                    const bool isCut = SaveUntil(inWrite, path, MakePacket(inTitle));
+                    expectAudio();
+                    const std::string now = ReadTitle(path);
+                    EXPECT_TRUE(now == inTitle || (isCut && now == title)) << now;
+                    title = now;
+                    return isCut;
+                };
+                isFirstCut = save(first, std::string(5000, 'c'));
+                save(second, std::string(6000, 'd'));
+                ASSERT_TRUE(Save(path, MakePacket(std::string(7000, 'e')))) << "the next save finds its way";
+                EXPECT_EQ(ReadTitle(path), std::string(7000, 'e'));
+                expectAudio();
             }
-            ::waitpid(child, &status, 0);
-            ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) < 2);
-            ExpectRecording(wave);
-            EXPECT_TRUE(EndsWithSound(mp3));
-            const std::string title = ReadTitle(path);
-            EXPECT_TRUE(title == "before" || title == std::string(5000, 'c')) << writes << title;
-            ASSERT_TRUE(Save(path, MakePacket(std::string(7000, 'd')))) << "the next save finds its way";
-            EXPECT_EQ(ReadTitle(path), std::string(7000, 'd'));
-            ExpectRecording(wave);
         }
     }
 }
 
 TEST(TXMPFiles, AFullDiskLeavesTheFileAsItWas) {
     const test::TempFolder folder;
-    for (const char* name : {"a.wav", "a.mp3"}) {
+    const std::pair<std::string, Bytes> files[] = {
+        {"a.wav", MakeRecording()}, {"a.mp3", kSound}, {"a.mov", MakeFilm(10000)}};
+    for (const auto& [name, file] : files) {
         const std::u16string path = folder / name;
-        test::WriteFile(path, name == std::string("a.wav") ? MakeRecording() : kSound);
+        test::WriteFile(path, file);
         ASSERT_TRUE(Save(path, MakePacket("before")));
         const Bytes before = test::ReadFile(path);
         {
@@ -191,8 +238,22 @@ TEST(TXMPFiles, AFullDiskLeavesTheFileAsItWas) {
             EXPECT_THROW(Save(path, MakePacket(std::string(9000, 'e'))), XMP_Error);
         }
         EXPECT_EQ(test::ReadFile(path), before);
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), name[2] == 'w' ? 1 : 2);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
+        std::filesystem::remove(path);
     }
+}
+
+/// It could be a film of many hours.
+TEST(TXMPFiles, ATitleInAFilmNeedsNoRoomForAllOfIt) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.mov";
+    const Bytes film = MakeFilm(1000);
+    test::WriteFile(path, film);
+    const auto number = vidavad::filesupport::File(path).GetIdentity().number;
+    ASSERT_TRUE(Save(path, MakePacket("Morning")));
+    EXPECT_EQ(ReadTitle(path), "Morning");
+    EXPECT_EQ(vidavad::filesupport::File(path).GetIdentity().number, number) << "a new file was written";
+    EXPECT_EQ(test::ReadFile(path).size(), film.size());
 }
 
 TEST(TXMPFiles, LargeFilesCountTheirPacketIn64Bits) {
