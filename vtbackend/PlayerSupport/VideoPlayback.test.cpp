@@ -278,12 +278,10 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
         WaitForPicture();
     }
     EXPECT_EQ(VideoReader::GetNumber(*shown), 1);
-    player->StopSynchronous(true, true);
 
-    // So do single ones, also while the file is so slow that the next are asked for before the first is there. Nothing
-    // plays there: a stop takes back what is still to be read, and may do so a moment later.
+    // So do single ones, also while the file is so slow that the next are asked for before the first is there, and
+    // whatever is played beside it.
     constexpr int kFirst = 500;
-    LoadFilm(MakeVideoFormat());
     reader->isAsync = true;
     std::map<int, boost::shared_ptr<zedevirav::VideoFrameData>> pictures;
     const auto ask = [&](int inFrame) {
@@ -293,6 +291,10 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
             });
     };
     for (int i = 0; i < 5; ++i) ask(kFirst + i);
+    player->StopSynchronous(true, true);
+    player->Play();
+    player->StopSynchronous(true, true);
+    NewVideoPlaybackStreamFactory::Create(controller, 0, 0, {});  // another viewer comes and goes
     for (int i = 4; i >= 0; --i) reader->Deliver(kFirst + i, true);
     for (int i = 5; i < 10; ++i) {
         ask(kFirst + i);
@@ -350,6 +352,19 @@ TEST_F(VideoPlaybackThreads, LargePicturesAreReadAheadAsFarAsMemoryAllows) {
     stream->SetVideoScalingFactor(0.25, 0);
     mainLoop.PumpUntil([&] { return controller->GetSettings().requestedFormat.GetWidth() == 960; });
     EXPECT_EQ(VideoPrefetchSource(controller, 0).GetNumPrefetchBuffers(), 90);
+}
+
+TEST_F(VideoPlaybackThreads, WhoeverChoosesAnotherSizeSeesWhatWasReadAheadInIt) {
+    player->Play();
+    RunForOnePicture();
+    ASSERT_EQ(WaitForPicture(), 1);
+    stream->SetVideoScalingFactor(2.0, 0);
+    mainLoop.PumpUntil([&] {
+        const auto picture = GetPicture();
+        return picture &&
+               static_cast<const zodedezezuriz::VideoFrameHeader*>(picture->GetVideoFrameHeader())->frameRect[2] == 32;
+    });
+    EXPECT_EQ(WaitForPicture(), 1);
 }
 
 TEST_F(VideoPlaybackThreads, AFilmThatTakesAnothersPlaceComesInItsOwnSize) {

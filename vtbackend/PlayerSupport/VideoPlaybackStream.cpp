@@ -42,7 +42,7 @@ VideoPlaybackStream::VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t 
 }
 
 VideoPlaybackStream::~VideoPlaybackStream() {
-    if (mController->PendingReadCount() > 0) mController->CancelFrameReads();
+    mController->CancelReadsFor(this);
 }
 
 /// Another film may have another size, which the viewer sees as he saw the last one.
@@ -109,10 +109,12 @@ void VideoPlaybackStream::RenderFrame(const Position& inPosition, RenderCallback
     const std::int64_t position =
         VideoPrefetchController::GetPositionOf(picture, settings.format.GetFrameRate(), settings.positionTimeScale);
     const boost::shared_ptr<VideoFrame> frame = TakeRenderFrame();
-    mController->ReadFrameAsync(picture, mPositionOffset + position, frame.get(),
-                                [frame, inPosition, callback = std::move(inCallback)](int, const VideoFrame* inFrame) {
-                                    if (inFrame) callback(inFrame->data, inPosition);
-                                });
+    mController->ReadFrameAsync(
+        picture, mPositionOffset + position, frame.get(),
+        [frame, inPosition, callback = std::move(inCallback)](int, const VideoFrame* inFrame) {
+            if (inFrame) callback(inFrame->data, inPosition);
+        },
+        this);
 }
 
 // ---- Size
@@ -141,22 +143,17 @@ void VideoPlaybackStream::SetVideoScalingFactor(double inFactor, std::int32_t in
 
 /// In one step: the viewer may choose another size just when another film comes.
 void VideoPlaybackStream::ChangeView(const boost::function<void(View&)>& inChange) {
-    const VideoPrefetchController::Settings before = mController->GetSettings();
-    struct Renew {
-        ~Renew() {
-            const VideoPrefetchController::Settings now = stream.mController->GetSettings();
-            if (!(now.requestedFormat == before.requestedFormat) || now.requestFlags != before.requestFlags) stream.Flush();
-        }
-        VideoPlaybackStream& stream;
-        const VideoPrefetchController::Settings& before;
-    } const renew{*this, before};
-    const std::lock_guard lock(mViewLock);
-    inChange(mView);
-    ApplyVideoScalingFactor(mView.scalingFactor, mView.format.GetWidth(), mView.format.GetHeight(), &mView.width,
-                            &mView.height);
-    VideoFormat requested = mController->GetVideoFormat();
-    requested.SetSize(mView.width, mView.height);
-    mController->SetRequestedVideoFormat(requested, mView.scalingFlags);
+    bool isAnotherSize = false;
+    {
+        const std::lock_guard lock(mViewLock);
+        inChange(mView);
+        ApplyVideoScalingFactor(mView.scalingFactor, mView.format.GetWidth(), mView.format.GetHeight(), &mView.width,
+                                &mView.height);
+        VideoFormat requested = mController->GetVideoFormat();
+        requested.SetSize(mView.width, mView.height);
+        isAnotherSize = mController->SetRequestedVideoFormat(requested, mView.scalingFlags);
+    }
+    if (isAnotherSize) Flush();
 }
 
 VideoPlaybackStream::View VideoPlaybackStream::GetView() const {

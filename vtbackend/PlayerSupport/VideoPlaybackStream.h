@@ -41,8 +41,7 @@ public:
     void PreRollMediaSynchronous() override;
     void StopSynchronous() override;
     bool UpdateFrameOnStopped() override;
-    /// The callback gets the picture and its position, on the thread that has read it. It does not come for a picture
-    /// that is still to be read when playback starts or stops.
+    /// The callback gets the picture and its position, on the thread that has read it.
     void RenderFrame(const Position& inPosition, RenderCallback inCallback) override;
 
     /// Even sides of at least 8, except for a factor of 1, which changes nothing.

@@ -56,7 +56,7 @@ std::int32_t VideoPrefetchSource::CountBuffers() const {
 }
 
 void VideoPrefetchSource::CancelReadFrames() {
-    mController->CancelReadsInto(mRing.get(), mRing.get() + mRingSize);
+    mController->CancelReadsFor(this);
     for (std::size_t i = 0; i < mRingSize; ++i) mRing[i].isBeingRead = false;
 }
 
@@ -118,7 +118,7 @@ std::int64_t VideoPrefetchSource::GetNextFrame(VideoFrame** outFrame) {
     try {
         mController->ReadFrameAsync(
             number, mPositionOffset + position, frame,
-            [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); });
+            [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); }, this);
     } catch (...) {  // whatever a reader throws, the next picture has its frame again
         frame->isQueued = frame->isBeingRead = false;
         throw;

@@ -61,6 +61,7 @@ public:
     VideoFrame* frame = nullptr;
     boost::shared_ptr<VideoFrameContent> content;
     VideoPrefetchController::ReadCallback callback;
+    const void* receiver = nullptr;
     VideoFrame target;  ///< for a reader that works asynchronously, and may draw after it has been cancelled
     bool cancelled = false;
 
@@ -95,7 +96,7 @@ VideoPrefetchController::~VideoPrefetchController() {
 }
 
 void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::int64_t inPosition, VideoFrame* ioFrame,
-                                             const ReadCallback& inCallback) {
+                                             const ReadCallback& inCallback, const void* inReceiver) {
     const auto content = ioFrame ? boost::dynamic_pointer_cast<VideoFrameContent>(ioFrame->data) : nullptr;
     if (!content) return inCallback(-1, ioFrame);
 
@@ -117,6 +118,7 @@ void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::in
     unit->frame = ioFrame;
     unit->content = content;
     unit->callback = inCallback;
+    unit->receiver = inReceiver;
     unit->target.data = ioFrame->data;
     ioFrame->Reset();
     ioFrame->renderID = renderID;
@@ -286,41 +288,24 @@ void VideoPrefetchController::Finish(const UnitPtr& inUnit) {
 }
 
 void VideoPrefetchController::CancelFrameReads() {
-    std::set<ReaderPtr> readers;
-    std::deque<UnitPtr> deferred;  // they and the readers may end here, so outside the lock
-    std::set<UnitPtr> async;
-    {
-        const vidavad::threads::ScLock lock(mLock);
-        readers.swap(mReadersInFlight);
-        deferred.swap(mDeferredReads);
-        async.swap(mAsyncReads);
-        for (const auto& unit : deferred) unit->cancelled = true;
-        for (const auto& unit : async) unit->cancelled = true;
-        for (const auto& unit : mRunning) unit->cancelled = true;
-        if (!mRunning.empty()) mCancelledUnitsDone.Close();
-    }
-    for (const auto& reader : readers) reader->CancelPendingVideoReads();
-    WaitForDeferredExecutionDone();
+    CancelReadsFor(nullptr);
 }
 
-void VideoPrefetchController::CancelReadsInto(const VideoFrame* inFirst, const VideoFrame* inEnd) {
-    const auto isMeant = [=](const UnitPtr& inUnit) { return inUnit->frame >= inFirst && inUnit->frame < inEnd; };
+void VideoPrefetchController::CancelReadsFor(const void* inReceiver) {
     std::set<ReaderPtr> readers;
-    std::vector<UnitPtr> cancelled;  // they may end here, so outside the lock
+    std::vector<UnitPtr> cancelled;  // they and the readers may end here, so outside the lock
     {
         const vidavad::threads::ScLock lock(mLock);
-        for (const auto& unit : mDeferredReads)
-            if (isMeant(unit)) cancelled.push_back(unit);
-        for (const auto& unit : mAsyncReads)
-            if (isMeant(unit)) cancelled.push_back(unit);
-        std::erase_if(mDeferredReads, isMeant);
-        std::erase_if(mAsyncReads, isMeant);
-        if (mAsyncReads.empty()) readers.swap(mReadersInFlight);
-        bool waits = false;
-        for (const auto& unit : mRunning)
-            if (isMeant(unit)) unit->cancelled = waits = true;
-        for (const auto& unit : cancelled) unit->cancelled = true;
-        if (waits) mCancelledUnitsDone.Close();
+        const auto cancel = [&](const UnitPtr& inUnit) {
+            if (inReceiver && inUnit->receiver != inReceiver) return false;
+            inUnit->cancelled = true;
+            cancelled.push_back(inUnit);
+            return true;
+        };
+        std::erase_if(mDeferredReads, cancel);
+        std::erase_if(mAsyncReads, cancel);
+        if (mAsyncReads.empty()) readers.swap(mReadersInFlight);  // they take back all that they have
+        if (std::count_if(mRunning.begin(), mRunning.end(), cancel) > 0) mCancelledUnitsDone.Close();
     }
     for (const auto& reader : readers) reader->CancelPendingVideoReads();
     WaitForDeferredExecutionDone();
@@ -381,10 +366,12 @@ VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
     return mSettings;
 }
 
-void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
+bool VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
     const vidavad::threads::ScLock lock(mLock);
+    const bool isAnother = !(mSettings.requestedFormat == inFormat) || mSettings.requestFlags != inFlags;
     mSettings.requestedFormat = inFormat;
     mSettings.requestFlags = inFlags;
+    return isAnother;
 }
 
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {

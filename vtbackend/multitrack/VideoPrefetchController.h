@@ -67,13 +67,13 @@ public:
     ~VideoPrefetchController() override;
 
     /// Fills the frame for a position on the track. The callback comes at most once, on any thread, perhaps before this
-    /// returns. The frame brings its VideoFrameContent.
+    /// returns. The frame brings its VideoFrameContent. The receiver is whoever may cancel it without the others.
     virtual void ReadFrameAsync(std::int64_t inFrameNumber, std::int64_t inPosition, zedevirav::VideoFrame* ioFrame,
-                                const ReadCallback& inCallback);
+                                const ReadCallback& inCallback, const void* inReceiver = nullptr);
     /// No callback comes for what has been asked for. Waits at most a second for a running read or callback.
     virtual void CancelFrameReads();
-    /// The same for one caller's frames. Others still get theirs.
-    void CancelReadsInto(const zedevirav::VideoFrame* inFirst, const zedevirav::VideoFrame* inEnd);
+    /// The same for one receiver. Others still get theirs.
+    void CancelReadsFor(const void* inReceiver);
     virtual std::int32_t PendingReadCount() const;
     virtual void WaitForPendingQueueLevel(std::int32_t inLevel);
     /// When more than so many reads are queued, answers all but the oldest with no-op frames.
@@ -87,7 +87,8 @@ public:
     Settings GetSettings() const;
     VideoFormat GetVideoFormat() const { return GetSettings().format; }
     void SetVideoFormat(const VideoFormat& inFormat) { Set(&Settings::format, inFormat); }
-    void SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
+    /// Whether it is another than before.
+    bool SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
     zodedezezuriz::RenderQuality GetVideoQuality() const { return GetSettings().quality; }
     void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) { Set(&Settings::quality, inQuality); }
     std::int64_t GetPositionTimeScale() const { return GetSettings().positionTimeScale; }
