@@ -297,6 +297,9 @@ bool MultitrackSequence::RemoveAudioTrack(std::int32_t inIndex) {
 void MultitrackSequence::RouteAwayFrom(const AudioTrackPtr& inRemoved) {
     const std::int32_t removedID = inRemoved->GetID();
     if (removedID == AudioTrack::kNoTrack) return;
+    // Or who leaves a soloed bus would be silent until it is gone.
+    const bool hasOwnSolo = inRemoved->HasOwnSolo();
+    inRemoved->SetOwnSolo(false);
     const auto master = mAudioTrackGroup->GetMasterTrack();
     for (const auto& track : GetAudioTracks()) {
         if (track == inRemoved) continue;
@@ -309,6 +312,7 @@ void MultitrackSequence::RouteAwayFrom(const AudioTrackPtr& inRemoved) {
                 AssignAudioSend(track, i, AudioTrack::kNoTrack, kNoSideChain);
         }
     }
+    inRemoved->SetOwnSolo(hasOwnSolo);  // should it come back
 }
 
 bool MultitrackSequence::RemoveAudioClipTrack(std::int32_t inIndex) {

@@ -216,6 +216,23 @@ TEST(MultitrackDocument, SendsATrackToOnePlaceOnly) {
     EXPECT_EQ(track->GetOutputPortID(), 3);
 }
 
+/// It plays meanwhile.
+TEST(MultitrackDocument, SilencesNobodyWhileASoloedBusIsDeleted) {
+    const auto document = MakeDocument();
+    const auto group = document->GetAudioTrackGroup();
+    const auto drums = AddClipTrack(*document), guitar = AddClipTrack(*document);
+    const BusTrack::Ptr band(new BusTrack(document->GetAudioFormat(), u"Band"));
+    document->InsertBusTrack(band, 0, true);
+    for (const auto& track : {drums, guitar}) document->AssignAudioOutput(track, band->GetID(), true, true);
+    group->SetTrackSolo(band, true, false, false);
+    const boost::signals2::scoped_connection connection = document->ConnectAudioOutputAssigned(
+        [&](const auto&, std::int32_t) { EXPECT_FALSE(drums->IsMuting() || guitar->IsMuting()); });
+    document->RemoveAudioTrack(band->GetIndex());
+    EXPECT_EQ(group->GetNumSoloTracks(), 0);
+    document->InsertBusTrack(band, 0, true);
+    EXPECT_TRUE(band->IsSolo()) << "it comes back as it went";
+}
+
 TEST(MultitrackDocument, EndsSendsIntoEffectsThatAreGone) {
     const test::TestFilter::Installation effect;
     const auto document = MakeDocument();
