@@ -591,17 +591,21 @@ TEST_F(SessionPlayerThreads, AClipThatWasTrimmedBeforePlaybackCameNearIsHeardWho
     }
 }
 
-TEST_F(SessionPlayerThreads, AClipThatGrewWhileItPlayedIsHeardWholeAfterAStop) {
-    const ClipPtr clip = AddClip(AddTrack(), 0, 20000);
-    clip->TrimEnd(-15000);
+/// As a take does, which ends a moment before.
+TEST_F(SessionPlayerThreads, AClipThatGrewWhileItPlayedIsHeardWholeAfterAJumpOrAStop) {
+    const ClipPtr clip = AddClip(AddTrack(), 0, 30000);
+    clip->TrimEnd(-25000);
     UseSession();
     player->Play();
     ExpectSession(1000);
     clip->TrimEnd(15000);
+    player->SetPosition(10000);
+    ExpectSession(1000);
+    clip->TrimEnd(10000);
     player->StopSynchronous(true, true);
     player->SetPosition(0);
     player->Play();
-    ExpectSession(30000);
+    ExpectSession(40000);
 }
 
 /// The track stands on touch, since somebody rides its volume.

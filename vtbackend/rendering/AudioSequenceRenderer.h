@@ -69,7 +69,7 @@ public:
     /// Playback goes on in another way.
     void SetPlayOrder(const zedevirav::PlayOrder& inOrder) { mTrackGroupRenderer->SetPlayOrder(inOrder); }
     /// The render side is about to jump.
-    void PrepareJump(std::int64_t inPosition);
+    virtual void PrepareJump(std::int64_t inPosition);
     virtual void SetLoopBackTime(std::int64_t inPosition) { mTrackGroupRenderer->SetLoopBackTo(inPosition); }
     virtual void SetEndTime(std::int64_t inPosition) { mTrackGroupRenderer->SetEndOffset(inPosition); }
     virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd) {

@@ -174,9 +174,14 @@ void MultitrackSequenceRenderer::FollowPlayback() {
     mTick = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
         if (!IsRunning()) return mTick.disconnect();
         FollowPass();
-        if (!IsRecording()) FollowPlaces();                         // a take changes its place all the time
         PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
     }));
+}
+
+/// To clips that may have been trimmed a moment ago.
+void MultitrackSequenceRenderer::PrepareJump(std::int64_t inPosition) {
+    if (IsRunning() && !IsRecording()) FollowPlaces();  // a take changes its place all the time
+    AudioSequenceRenderer::PrepareJump(inPosition);
 }
 
 // ---- One run

@@ -75,6 +75,7 @@ public:
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
     /// Tells the clips by how much the graph reads their audio ahead.
     void UpdateTrackInitialDelayForClips();
+    void PrepareJump(std::int64_t inPosition) override;
 
     // Render side
     void UpdateAutomation(std::int64_t inPosition) override { GetTrackGroupRenderer()->UpdateAutomation(inPosition); }
