@@ -7,6 +7,7 @@
 #include "support/TestFilter.h"
 #include "support/WaveFile.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/metadata/ChunkBytes.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
@@ -36,13 +37,25 @@ class HostThreads : public ::testing::Test, protected Folders, protected test::S
 protected:
     HostThreads() : Studio(folder.Path()) {}
 
-    /// With a marker in each second, and recorded at the thousandth.
+    /// With a marker in each second, a loop between the second and the third, and recorded at the thousandth.
     static host::Media MakeMedia(std::size_t inChannels = 2, std::int64_t inSeconds = 4) {
         const host::Media media(test::MakeDocument(test::MakeChannels(inChannels, inSeconds * kRate)));
         for (std::int64_t i = 0; i < inSeconds; ++i)
             media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, i * kRate + kRate / 2, 0, u""));
         media.metadata->SetBwfTimeOffset(1000 * kRate);
+        ChunkWriter loop("smpl", std::endian::little);
+        loop.AddZeros(28);
+        for (const std::uint32_t number : {1, 0, 0, 0, 3 * kRate / 2, 5 * kRate / 2 - 1, 0, 0}) loop.Add(number, 4);
+        media.settings->SetMetadata({loop.Finish(MetadataResource::GetGenericWaveMetadataResourceID(), nullptr)});
         return media;
+    }
+    /// Its start and end. Empty without one.
+    static std::vector<std::int64_t> GetLoop(const host::Media& inMedia) {
+        FerroAudioFileSettings::MetadataList chunks;
+        inMedia.settings->GetMetadata(chunks);
+        const ChunkReader chunk(*chunks.front(), std::endian::little);
+        if (chunk.GetNumber(36, 4) == 0u) return {};
+        return {chunk.GetNumber(52, 4).value(), chunk.GetNumber(56, 4).value() + std::int64_t(1)};
     }
     static std::vector<std::int64_t> GetMarkers(const host::Media& inMedia) {
         std::vector<std::int64_t> starts;
@@ -58,32 +71,35 @@ protected:
     const test::TestFilter::Installation effect;
 };
 
-TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
+TEST_F(HostThreads, MarkersLoopsAndTimecodeStayWithTheirSound) {
     constexpr std::int64_t kHalf = kRate / 2;
     struct Case {
         const char* name;
         std::function<void(const host::Media&)> edit;
         std::vector<std::int64_t> markers;  // in half seconds
         std::int64_t timecode;              // the same
+        std::vector<std::int64_t> loop;
     };
     const auto silence = [](std::int64_t inSeconds) {
         return host::Media(test::MakeDocument(test::Channels(2, test::Samples(inSeconds * kRate))));
     };
     const Case cases[] = {
-        {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002},
-        {"cut in the middle", [](const auto& i) { host::Cut(i, kRate, 3 * kRate); }, {1, 3}, 2000},
-        {"cut beyond the end", [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); }, {1, 3, 5}, 2000},
-        {"put before it", [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); }, {5, 7, 9, 11}, 1996},
-        {"replaced", [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); }, {1, 7, 9}, 2000},
+        {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002, {1, 3}},
+        {"cut in the middle", [](const auto& i) { host::Cut(i, kRate, 3 * kRate); }, {1, 3}, 2000, {}},
+        {"cut beyond the end", [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); }, {1, 3, 5}, 2000, {3, 5}},
+        {"put before it", [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); }, {5, 7, 9, 11}, 1996, {7, 9}},
+        {"replaced", [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); }, {1, 7, 9}, 2000, {6, 7}},
         {"its own start behind it",
          [](const auto& i) { host::Paste(i, 4 * kRate, 5 * kRate, i, 0); },
          {1, 3, 5, 7, 9, 11, 13, 15},
-         2000},
-        {"joined", [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); }, {1, 3, 5, 7, 9}, 2000},
+         2000,
+         {3, 5}},
+        {"joined", [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); }, {1, 3, 5, 7, 9}, 2000, {3, 5}},
         {"another sample rate",
          [](const auto& i) { host::Convert(i, kRate / 2, i.document->GetChannelLayout()).Wait(); },
          {0, 1, 2, 3},
-         1000},
+         1000,
+         {1, 2}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -91,9 +107,11 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
         const host::State before = host::Keep(media);
         const test::Channels audio = test::ReadAll(*media.document);
         c.edit(media);
-        std::vector<std::int64_t> markers;
+        std::vector<std::int64_t> markers, loop;
         for (const std::int64_t start : GetMarkers(media)) markers.push_back(start / kHalf);
+        for (const std::int64_t place : GetLoop(media)) loop.push_back(place / kHalf);
         EXPECT_EQ(markers, c.markers);
+        EXPECT_EQ(loop, c.loop);
         EXPECT_EQ(GetTimecode(media), c.timecode * kHalf);
         EXPECT_FALSE(host::SoundTheSame(host::Keep(media), before));
 
@@ -101,6 +119,7 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
         EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
         EXPECT_TRUE(test::ReadAll(*media.document) == audio);
         EXPECT_EQ(GetMarkers(media), GetMarkers(MakeMedia()));
+        EXPECT_EQ(GetLoop(media), GetLoop(MakeMedia()));
         EXPECT_EQ(GetTimecode(media), 1000 * kRate);
     }
 }

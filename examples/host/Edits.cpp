@@ -8,16 +8,19 @@
 #include "vtbackend/AudioSourceSequence/PieceTable.h"
 #include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/metadata/RiffPlaces.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace host {
 
 using namespace vtb;
 using lumaudiofilterhost::PresetData;
 using vidavad::proplist::PropList;
+using MetadataList = FerroAudioFileSettings::MetadataList;
 
 namespace {
 
@@ -37,13 +40,21 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
         const double share = double(inPosition - inStart) / double(inEnd - inStart);
         return inPosition <= inStart ? inPosition : inStart + std::lround(share * double(inLength));
     };
+    const auto follow = [=](const Stretch& inPlace) -> std::optional<Stretch> {
+        if (inLength == 0 && inPlace.start >= inStart && inPlace.start < inEnd && inPlace.end <= inEnd) return {};
+        const bool endsBefore = inPlace.start < inStart && inPlace.end == inStart;  // what is put in, and stays so long
+        return Stretch(move(inPlace.start), endsBefore ? inPlace.end : move(inPlace.end));
+    };
     for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers()) {
-        const std::int64_t start = marker->GetStart(), end = start + marker->GetLength();
-        const bool isGone = inLength == 0 && start >= inStart && start < inEnd && end <= inEnd;
-        if (isGone) inMedia.markers->RemoveMarker(marker);
-        const bool endsBefore = start < inStart && end == inStart;  // what is put in, and stays so long
-        marker->SetStartAndLength(move(start), (endsBefore ? end : move(end)) - move(start), false);
+        if (const auto place = follow({marker->GetStart(), marker->GetStart() + marker->GetLength()}))
+            marker->SetStartAndLength(place->start, place->end - place->start, false);
+        else
+            inMedia.markers->RemoveMarker(marker);
     }
+    MetadataList chunks;
+    inMedia.settings->GetMetadata(chunks);
+    FollowEditInRiffData(chunks, inMedia.document->GetSampleRate(), follow);
+    inMedia.settings->SetMetadata(chunks);
     // When in the day, or in a film, the document begins, where the file tells it.
     std::int64_t time = 0;
     if (inStart == 0 && (inEnd == 0 || inLength == 0) && inMedia.metadata->GetBwfTimeOffset(time))
@@ -83,6 +94,7 @@ State Keep(const Media& inMedia) {
     for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers())
         state.markers.emplace_back(marker, marker->Clone());
     inMedia.metadata->GetBwfTimeOffset(state.timecode);
+    inMedia.settings->GetMetadata(state.chunks);
     return state;
 }
 
@@ -101,6 +113,7 @@ void Restore(const Media& inMedia, const State& inState) {
     }
     if (std::int64_t time = 0; inMedia.metadata->GetBwfTimeOffset(time))
         inMedia.metadata->SetBwfTimeOffset(inState.timecode);
+    inMedia.settings->SetMetadata(inState.chunks);
 }
 
 bool SoundTheSame(const State& inLeft, const State& inRight) {

@@ -124,7 +124,7 @@ Work<> Save(const Media& inMedia, const std::filesystem::path& inPath);
 Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen);
 std::vector<Media> GetWhatWasOpen();  // before the first note
 
-// ---- Edits: nothing clicks, everything can be undone, and markers and timecode stay with their sound.
+// ---- Edits: nothing clicks, everything can be undone, and markers, loops and timecode stay with their sound.
 
 /// All that edits change, as it was at one moment: a step of undo. It shares the audio, so it costs next to nothing.
 struct State {
@@ -135,6 +135,7 @@ struct State {
     vidavad::proplist::PropList effects = {};
     std::vector<std::pair<vtb::Marker::Ptr, vtb::Marker::Ptr>> markers = {};  // each with a copy of what it said
     std::int64_t timecode = 0;
+    vtb::FerroAudioFileSettings::MetadataList chunks = {};  // what other programs say of the audio
 };
 State Keep(const Media& inMedia);
 void Restore(const Media& inMedia, const State& inState);

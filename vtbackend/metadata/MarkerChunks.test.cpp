@@ -2,6 +2,7 @@
 
 #include "vtbackend/metadata/AiffMarkers.h"
 #include "vtbackend/metadata/RiffMarkers.h"
+#include "vtbackend/metadata/RiffPlaces.h"
 
 #include <gtest/gtest.h>
 
@@ -134,6 +135,50 @@ TEST(RiffMarkers, UnnamedPointsSavedAgainAndAgainLeaveOneEmptyList) {
         InsertMarkersIntoRiffData(resources, {new Marker(u"", kMarkerType_Cue, 5, 0, u"")}, {});
         EXPECT_EQ(resources.size(), 2u);
     }
+}
+
+TEST(RiffPlaces, FollowTheAudioThroughDamagedChunksToo) {
+    const auto type = MetadataResource::GetGenericWaveMetadataResourceID();
+    const auto add = [](ChunkWriter& ioChunk, const std::vector<std::uint32_t>& inNumbers) {
+        for (const std::uint32_t number : inNumbers) ioChunk.Add(number, 4);
+    };
+    ChunkWriter loops("smpl", std::endian::little), timers("cart", std::endian::little),
+        recording("bext", std::endian::little), other("iXML", std::endian::little);
+    add(loops, {0, 0, 1, 60, 0, 0, 0, 3, 2});
+    add(loops, {1, 0, 100, 199, 0, 7});
+    add(loops, {2, 0, 10, 19, 0, 8});
+    add(loops, {3, 0, 1000, 1999, 0, 9});
+    loops.Add("ab");
+    timers.AddZeros(684);
+    add(timers, {1, 100, 2, 15, 3, 0xFFFFFFFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    recording.AddZeros(346);
+    recording.Add(2, 2);
+    recording.AddZeros(64);
+    recording.Add(std::string(12, '!'));
+    other.Add("theirs");
+    MetadataResourceList resources;
+    for (ChunkWriter* chunk : {&loops, &timers, &recording, &other}) resources.push_back(chunk->Finish(type, nullptr));
+    const MetadataResourceList before = resources;
+    // Fifty samples have been cut from the start.
+    const auto cut = [](const Stretch& inPlace) {
+        return inPlace.end <= 50 ? std::nullopt : std::optional(Stretch(inPlace.start - 50, inPlace.end - 50));
+    };
+    FollowEditInRiffData(resources, 48000, cut);
+
+    const auto getNumbers = [&](std::size_t inChunk, std::int64_t inStart, std::int64_t inEnd) {
+        const ChunkReader chunk(**std::next(resources.begin(), std::ptrdiff_t(inChunk)), std::endian::little);
+        std::vector<std::uint32_t> numbers;
+        for (std::int64_t i = inStart; i < inEnd; i += 4) numbers.push_back(chunk.GetNumber(i, 4).value());
+        return numbers;
+    };
+    EXPECT_EQ(getNumbers(0, 4, 92), (std::vector<std::uint32_t>{86, 0,  0,   20833, 60, 0, 0, 0,   2,    2, 1,
+                                                                0,  50, 149, 0,     7,  3, 0, 950, 1949, 0, 9}));
+    EXPECT_EQ(GetBytes(*resources.front()).substr(92), "ab");
+    EXPECT_EQ(getNumbers(1, 692, 724), (std::vector<std::uint32_t>{1, 50, 0, 0xFFFFFFFF, 3, 0xFFFFFFFF, 0, 0}));
+    EXPECT_EQ(GetBytes(**std::next(resources.begin(), 2)).substr(418),
+              std::string("\0\0\xFF\x7F\xFF\x7F\xFF\x7F\xFF\x7F\xFF\x7F!!", 14));
+    EXPECT_EQ(resources.back(), before.back());
+    Damage(before, type, [&](MetadataResourceList inDamaged) { FollowEditInRiffData(inDamaged, 48000, cut); });
 }
 
 TEST(AiffMarkers, ComeBackAsPointsAndLeaveOtherChunksAlone) {
