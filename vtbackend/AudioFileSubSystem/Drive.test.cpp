@@ -206,6 +206,40 @@ TEST_F(FirstFolderThreads, OnASleepingDriveIsNotWaitedForByWhatIsNew) {
     EXPECT_EQ(CountRight(before), kFrames);
 }
 
+/// A take goes on in a block that is partly in its file, and then on another drive.
+TEST_F(FirstFolderThreads, ThatSleepsWhenTheProgramIsKilledHasWhatWasSafe) {
+    constexpr std::int64_t kSafe = 10'000, kBlock = 15'360;
+    vidavad::proplist::PropList stored;
+    FilePtr take = Create();
+    take->SetIsHighPriorityWrite(true);
+    ASSERT_TRUE(Write(take, 0, kSafe));
+    take->SerializeOut(stored);
+    ASSERT_TRUE(AudioFileSystem::FlushSystemForRecover(nullptr, false));
+    const test::TempFolder killed;
+    const auto copy = [](const std::filesystem::path& inFrom, const std::filesystem::path& inTo) {
+        using std::filesystem::copy_options;
+        std::filesystem::copy(inFrom, inTo, copy_options::recursive | copy_options::overwrite_existing);
+    };
+    mDrive.Sleep();
+    ASSERT_TRUE(Write(take, kSafe, 10));
+    EXPECT_FALSE(AudioFileSystem::FlushSystemForRecover(nullptr, false));
+    ASSERT_TRUE(Write(take, kSafe + 10, kFrames - kSafe - 10));
+    EXPECT_FALSE(AudioFileSystem::FlushSystemForRecover(nullptr, false));
+    copy(mStore.RecoveryDir(), killed.Path());
+    mDrive.Wake();
+    AudioFileSystem::LeaveAudioToNextRun();
+    AudioFileSystem::Terminate();
+    take.reset();
+    copy(killed.Path(), mStore.RecoveryDir());
+
+    AudioFileSystem::Initialize();
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs({}, {}, {}, mStore.RecoveryDir(), true));
+    take = AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    ASSERT_TRUE(take);
+    take->UpdateLengthToMaxAvailable();
+    EXPECT_GE(CountRight(take), kFrames - kBlock + kSafe);
+}
+
 TEST_F(FirstFolderThreads, ThatWasAwayForAMomentHasAllItsAudio) {
     const FilePtr take = Create();
     ASSERT_TRUE(Write(take));

@@ -63,10 +63,17 @@ std::unique_ptr<RecoveryFileReader> ReadList(const File& inFile) {
     return inFile.IsOwn() ? std::make_unique<RecoveryFileReader>(inFile) : nullptr;
 }
 
-/// Whether the record tells of audio that the disk has not taken.
-bool IsMissing(const FileSystemSerializer::Record& inRecord, const UnwrittenAudio& inUnwritten) {
+/// Where the record tells of audio.
+std::optional<AudioPlace> GetPlace(const FileSystemSerializer::Record& inRecord) {
     const auto& [source, position, bytes, flags, next] = inRecord;
-    return (flags & kBlock_InUse) != 0 && (flags & kBlock_Null) == 0 && inUnwritten.Contains({source, position});
+    const bool hasAudio = (flags & kBlock_InUse) != 0 && (flags & kBlock_Null) == 0;
+    return hasAudio ? std::optional(AudioPlace{source, position}) : std::nullopt;
+}
+
+/// Whether the disk has not taken it.
+bool IsMissing(const FileSystemSerializer::Record& inRecord, const UnwrittenAudio& inUnwritten) {
+    const auto place = GetPlace(inRecord);
+    return place && inUnwritten.Contains(*place);
 }
 
 constexpr std::int64_t kRecordSize = sizeof(FileSystemSerializer::Record);
@@ -309,8 +316,12 @@ void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
     };
     for (const Run& run : mOwed.runs) write(run.first, run.records.data(), run.records.size());
     for (auto [index, record] : mOwed.blocks) {
-        if (IsMissing(record, inUnwritten) && !FindCopy(record))
-            record[kByteCount] = 0;  // for the next run it is a gap, not old audio
+        if (IsMissing(record, inUnwritten) && !FindCopy(record)) {
+            // For the next run there is what the file had of it before, or else a gap, but no old audio.
+            Record before{};
+            mBlockTable->Read(GetOffset(index), &before, sizeof(before));
+            record[kByteCount] = GetPlace(before) == GetPlace(record) ? before[kByteCount] : 0;
+        }
         write(index, &record, 1);
     }
     if (mOwed.heads) mBlockTable->Write(0, &*mOwed.heads, sizeof(FreeListHeads));

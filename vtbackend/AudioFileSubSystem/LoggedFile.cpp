@@ -72,17 +72,17 @@ bool ReadChange(IPlatformByteStream& ioLog, std::int64_t inPosition, std::uint64
 LoggedFile::LoggedFile(const File& inFile, const File& inLog, std::int64_t inNumberPosition)
     : mLog(MadeWhenMissing(inLog), kOpen_Exclusive),
       mFile(MadeWhenMissing(inFile)),
+      mReader(inFile),
       mBuffer(mFile, 65536, 4096),
       mFileNumberPosition(inNumberPosition) {
-    ReadFileNumber(inFile);
+    Read(mFileNumberPosition, &mFileNumber, sizeof(mFileNumber));
     FinishInterruptedChanges(inLog);
 }
 
-void LoggedFile::ReadFileNumber(const File& inFile) {
-    IPlatformByteStream file(inFile);
-    if (file.Length() < mFileNumberPosition + std::int64_t{sizeof(mFileNumber)}) return;
-    file.CurPos(mFileNumberPosition);
-    file.ReadBlock(&mFileNumber, sizeof(mFileNumber));
+void LoggedFile::Read(std::int64_t inPosition, void* outBytes, std::size_t inCount) {
+    if (mReader.Length() < inPosition + static_cast<std::int64_t>(inCount)) return;
+    mReader.CurPos(inPosition);
+    mReader.ReadBlock(outBytes, inCount);
 }
 
 void LoggedFile::FinishInterruptedChanges(const File& inLog) {

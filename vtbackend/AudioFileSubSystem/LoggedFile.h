@@ -25,6 +25,9 @@ public:
 
     void Clear();  // also for good; a new file from then on
 
+    /// As the last change left them. Does nothing where the file has fewer.
+    void Read(std::int64_t inPosition, void* outBytes, std::size_t inCount);
+
     /// Part of the next change.
     void Write(std::int64_t inPosition, const void* inBytes, std::size_t inCount);
     /// Returns when nothing can undo the change any more. After a failure all of it must be written again.
@@ -34,12 +37,12 @@ public:
     const vidavad::filesupport::BufferedByteStream& GetBuffer() const { return mBuffer; }
 
 private:
-    void ReadFileNumber(const vidavad::filesupport::File& inFile);
     void FinishInterruptedChanges(const vidavad::filesupport::File& inLog);
     void Apply(std::string_view inPieces);
 
     vidavad::filesupport::OPlatformByteStream mLog;  // first: who doesn't get it leaves the file alone
     vidavad::filesupport::OPlatformByteStream mFile;
+    vidavad::filesupport::IPlatformByteStream mReader;
     vidavad::filesupport::BufferedByteStream mBuffer;
     const std::int64_t mFileNumberPosition;
     std::uint64_t mFileNumber = 0;   // earlier versions gave it none

@@ -712,10 +712,9 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     return true;
 }
 
-/// The host hears of them now. From here on they are silence like any other, as long as a block.
+/// The host hears of them now. From here on they are silence like any other, up to the next block.
 void VirtualAudioFile::FillGaps() {
-    for (std::size_t i = 0; i + 1 < mBlocks.size(); ++i)
-        if (VirtualAudioBlock& block = *GetRecord(mBlocks[i]); block.Is(kBlock_Null)) block.byteCount = mBlockSize;
+    for (std::size_t i = 0; i + 1 < mBlocks.size(); ++i) GetRecord(mBlocks[i])->byteCount = mBlockSize;
 }
 
 /// The source may be gone since its last block was moved, and its index be that of a new recording. A temporary file is
