@@ -92,6 +92,10 @@ public:
             channels == 1 || inChannel < channels ? AudioSource::Create(file->second, inChannel) : Restore(nullptr);
         return source;
     }
+    bool IsAnyMissing() const { return mIsAnyMissing; }
+    bool IsAnyThere() const { return mIsAnyThere; }  // silence is always there, and doesn't count
+
+private:
     AudioSource::Ptr Restore(const PropList* inSource) {
         if (AudioSource::Ptr source = inSource ? AudioSource::CreateFromSerialized(*inSource) : nullptr) {
             mIsAnyThere = mIsAnyThere || source->GetFile();
@@ -101,11 +105,7 @@ public:
         return inSource ? CreateMissingAudioSource(*inSource)
                         : CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
     }
-    bool AreSourcesListed() const { return mList != nullptr; }
-    bool IsAnyMissing() const { return mIsAnyMissing; }
-    bool IsAnyThere() const { return mIsAnyThere; }  // silence is always there, and doesn't count
 
-private:
     const PropList* const mList;
     std::map<std::uint32_t, AudioSource::Ptr> mFiles;  // by number, for any of their channels
     std::map<std::pair<std::uint32_t, std::uint32_t>, AudioSource::Ptr> mSources;
@@ -123,23 +123,9 @@ bool PutBlock(std::int64_t inStart, std::int64_t inEnd, std::int64_t inOffset, c
     return isSound;
 }
 
-/// Earlier versions stored each piece as a list, with all about its file.
-bool ReadListedPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
-    for (int i = 0;; ++i) {
-        const PropList* const piece = inChannel.GetSubList("SourceBlocks_" + std::to_string(i));
-        if (!piece) return true;
-        std::int64_t start = 0, end = 0, offset = 0;
-        if (!piece->GetValue("Start", start) || !piece->GetValue("End", end) ||
-            !piece->GetValue("SourceSampleOffset", offset) ||
-            !PutBlock(start, end, offset, ioSources.Restore(piece->GetSubList("AudioSource")), outBlocks))
-            return false;
-    }
-}
-
 bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
     std::vector<std::int64_t> starts, ends, offsets;
     std::vector<std::uint32_t> sources, sourceChannels;
-    if (!ioSources.AreSourcesListed()) return ReadListedPieces(inChannel, ioSources, outBlocks);
     if (!inChannel.GetValue("Start", starts)) return false;
     const std::size_t count = starts.size();
     if (!inChannel.GetValue("End", ends) || ends.size() != count ||
@@ -213,9 +199,8 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropLis
         if (outReason) *outReason = inReason;
         return nullptr;
     };
-    std::uint32_t version = 0;  // earlier versions didn't tell
-    inList.GetValue("Version", version);
-    if (version > kVersion) {
+    std::uint32_t version = 0;
+    if (inList.GetValue("Version", version) && version > kVersion) {
         afs::AudioFileSystem::LeaveAudioToNextRun();
         return refuse(vidavad::ZString(
             "$$$/VtBackEnd/AudioSourceSequence/LaterVersion=The document was stored by a later version."));

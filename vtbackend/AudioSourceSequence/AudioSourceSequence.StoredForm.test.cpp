@@ -1,17 +1,14 @@
 #include "support/Documents.h"
 #include "support/NoMemory.h"
-#include "support/TempFolder.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <limits>
 #include <new>
 #include <optional>
-#include <regex>
 #include <utility>
 
 using namespace vtb;
@@ -21,112 +18,6 @@ using test::Samples;
 using vidavad::proplist::PropList;
 
 namespace {
-
-/// What all versions stored of a file. START and ID are those of one that is open.
-constexpr char kFile[] = R"(<list key="VirtualAudioFile">
-    <i64 key="Length">8000</i64>
-    <utf16 key="VirtualFileName"></utf16>
-    <u32 key="BlockListStartIdx">START</u32>
-    <i64 key="UniqueID">ID</i64>
-    <u32 key="AudioSourceFlags">256</u32>
-    <i32 key="AudioSourceDirect">-1</i32>
-    <i32 key="AudioSourceIndex">-1</i32>
-    <list key="AudioFormat">
-        <i32 key="SampleRate">48000</i32>
-        <u32 key="SampleType">40</u32>
-        <u32 key="Channel_0">100</u32>
-        <u32 key="Channel_1">101</u32>
-    </list>
-</list>)";
-
-/// And of silence.
-constexpr char kSilence[] = R"(<utf8 key="AudioSourceType">SilentAudioSource</utf8>
-<u32 key="SampleType">40</u32>
-<u32 key="NumChannels">1</u32>
-<u32 key="MyChannel">0</u32>)";
-
-/// And what the document's stored form began with.
-constexpr char kStart[] = R"(<?xml version="1.0" encoding="UTF-8"?>
-<proplist version="1">
-    <utf16 key="Name">Take</utf16>
-    <list key="Format">
-        <i32 key="SampleRate">48000</i32>
-        <u32 key="SampleType">40</u32>
-        <u32 key="Channel_0">100</u32>
-    </list>
-)";
-
-/// The rest, as it was written when each piece told all about its file.
-constexpr char kListedPieces[] = R"(    <list key="SourceChannels_0">
-        <i32 key="ChannelIndex">0</i32>
-        <u32 key="ChannelLabel">100</u32>
-        <i32 key="SampleRate">48000</i32>
-        <list key="SourceBlocks_0">
-            <i64 key="Start">0</i64>
-            <i64 key="End">100</i64>
-            <i64 key="SourceSampleOffset">0</i64>
-            <list key="AudioSource">
-                SILENCE
-            </list>
-        </list>
-        <list key="SourceBlocks_1">
-            <i64 key="Start">100</i64>
-            <i64 key="End">400</i64>
-            <i64 key="SourceSampleOffset">50</i64>
-            <list key="AudioSource">
-                <utf8 key="AudioSourceType">NormalAudioSource</utf8>
-                <i32 key="ChannelIndex">1</i32>
-                FILE
-            </list>
-        </list>
-    </list>
-</proplist>
-)";
-
-/// And as it was written before it told its version.
-constexpr char kWithoutVersion[] = R"(    <list key="AudioSources">
-        <list key="AudioSource_0">
-            <utf8 key="AudioSourceType">NormalAudioSource</utf8>
-            <i32 key="ChannelIndex">0</i32>
-            FILE
-        </list>
-        <list key="AudioSource_1">
-            SILENCE
-        </list>
-    </list>
-    <list key="SourceChannels_0">
-        <i32 key="ChannelIndex">0</i32>
-        <u32 key="ChannelLabel">100</u32>
-        <i32 key="SampleRate">48000</i32>
-        <i64s key="Start">0 100</i64s>
-        <i64s key="End">100 400</i64s>
-        <i64s key="SourceSampleOffset">0 50</i64s>
-        <u32s key="AudioSource">1 0</u32s>
-        <u32s key="SourceChannel">0 1</u32s>
-    </list>
-</proplist>
-)";
-
-TEST(StoredDocuments, OfEarlierVersionsComeBack) {
-    test::DocumentStore store;
-    const test::TempFolder folder;
-    const Channels audio = MakeChannels(2);
-    const auto file = test::MakeAudioFile(audio);
-    Samples expected(100);
-    expected.insert(expected.end(), audio[1].begin() + 50, audio[1].begin() + 350);
-    for (const char* const stored : {kListedPieces, kWithoutVersion}) {
-        std::string text = std::regex_replace(std::string(kStart) + stored, std::regex("FILE"), kFile);
-        text = std::regex_replace(text, std::regex("SILENCE"), kSilence);
-        text = std::regex_replace(text, std::regex("START"), std::to_string(file->GetBlockBegin()));
-        text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
-        std::ofstream(folder.Path() / "stored.xml") << text;
-        PropList list;
-        ASSERT_TRUE(vidavad::proplist::utils::LoadPropList((folder.Path() / "stored.xml").u16string(), list));
-        const auto document = AudioSourceSequence::CreateFromSerialized(list);
-        ASSERT_TRUE(document);
-        EXPECT_EQ(test::ReadAll(*document), Channels{expected});
-    }
-}
 
 TEST(StoredDocuments, OfLaterVersionsAreRefusedAndKeepTheirAudio) {
     test::ManualClock clock;
