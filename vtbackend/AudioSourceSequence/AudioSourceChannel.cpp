@@ -279,10 +279,14 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
     for (const RunningTake& copy : inInfo.takes) {
         const auto take = std::ranges::find(takes, copy.source, &RunningTake::source);
         const bool isRunning = take != takes.end(), reachesEnd = inRange.end == pieces.GetLength();
-        if (isRunning ? take->end < inRange.start || take->end > inRange.end : !reachesEnd) continue;
+        if (isRunning && take->end < inRange.start) continue;
+        if (!reachesEnd && (!isRunning || take->end > inRange.end)) continue;
         const std::int64_t count = isRunning ? take->count : CountRecorded(pieces, inRange.start, copy.source);
         const std::int64_t since = std::max<std::int64_t>(count - copy.count, 0);
-        if (since > 0) PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
+        if (since > 0) {
+            ExtendSilence(copy.end);
+            PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
+        }
         if (isRunning)
             mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since};
     }
@@ -385,13 +389,15 @@ AudioSourceChannelSelectionInfo AudioSourceChannel::CopyAllBlocksInTimeRangeExac
     AudioSourceChannelSelectionInfo info;
     info.sampleRate = GetSampleRate();
     info.channelLabel = GetChannelLabel();
-    if (GetDuration() == 0) return info;
+    const std::int64_t duration = GetDuration();
+    std::ranges::copy_if(mTakes, std::back_inserter(info.takes), [=](const RunningTake& inTake) {
+        return inTake.end >= inStart && (inTake.end <= inEnd || inEnd >= duration);  // it may begin behind the end
+    });
+    if (duration == 0) return info;
     info.startTime = inStart;
     info.length = inEnd - inStart;
     info.peakData = mPeaks->GetRange(inStart, inEnd - inStart);
     info.blocks = SelectedBlocks(std::max<std::int64_t>(inStart, 0), mPieces.Copy(inStart, inEnd));
-    std::ranges::copy_if(mTakes, std::back_inserter(info.takes),
-                         [=](const RunningTake& inTake) { return inTake.end >= inStart && inTake.end <= inEnd; });
     return info;
 }
 

@@ -150,8 +150,9 @@ void PutLastMoments(const PropList& inTake, SourceReader& ioSources, AudioSource
     if (!source->GetFile()) return;
     source->GetFile()->UpdateLengthToMaxAvailable();
     const std::int64_t count = source->GetSampleCount();
-    if (start >= 0 && start <= kLastPosition && offset >= 0 && offset < count)
-        ioChannel.AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count - offset, offset, source), true);
+    if (start < 0 || start > kLastPosition || offset < 0 || offset >= count) return;
+    ioChannel.ExtendSilence(start);
+    ioChannel.AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count - offset, offset, source), true);
 }
 
 AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <random>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -82,7 +83,7 @@ struct PlainDocument {
     void Record(const Channels& inInput, std::int64_t inRecorded) {
         const std::int64_t from = std::exchange(recorded, inRecorded), start = next;
         next += recorded - from;
-        Pad(next);
+        if (recorded > from) Pad(next);
         for (std::size_t c = 0; c < audio.size(); ++c)
             std::copy(inInput[c].begin() + from, inInput[c].begin() + recorded, audio[c].begin() + start);
     }
@@ -107,8 +108,10 @@ TEST(TakeThreads, LosesNothingWhateverIsDoneMeanwhile) {
         };
         test::ManualClock clock;
         test::AudioStore store;
-        PlainDocument plain{{MakeNoise(9000, 1), MakeNoise(9000, 2)}};
-        const auto document = test::MakeDocument(plain.audio);
+        const std::int64_t length = pick(0, 1) * 9000;
+        PlainDocument plain{{MakeNoise(length, 1), MakeNoise(length, 2)}};
+        const auto document = AudioSourceSequence::CreateEmpty(u"", test::MakeFormat(2));
+        if (length > 0) std::ignore = document->AddAudio(test::MakeSelection(plain.audio), false);
         const auto copy = [&] {
             Copy copied{{}, plain};
             document->CopyAllBlocksInTimeRange(copied.audio, 0, document->GetDuration());
@@ -142,7 +145,8 @@ TEST(TakeThreads, LosesNothingWhateverIsDoneMeanwhile) {
         storeAll();
 
         for (int i = 0; i < 30 && !HasFailure(); ++i) {
-            const std::int64_t shown = document->GetDuration(), from = pick(0, shown - 1), to = pick(from + 1, shown);
+            const std::int64_t shown = document->GetDuration(), from = pick(0, std::max<std::int64_t>(shown - 1, 0)),
+                               to = pick(from + 1, std::max(shown, from + 1));
             const auto kind = pick(0, 9);
             SCOPED_TRACE(testing::Message() << "step " << i << " of kind " << kind << " from " << from << " to " << to);
             if (kind < 4) {
@@ -150,7 +154,7 @@ TEST(TakeThreads, LosesNothingWhateverIsDoneMeanwhile) {
                 undone.clear();
             }
             if (kind == 0) {
-                EXPECT_TRUE(document->RemoveAudio(from, to, true));
+                EXPECT_EQ(document->RemoveAudio(from, to, true), shown > 0);
                 plain.Replace(from, to, Channels(2));
             } else if (kind == 1) {
                 EXPECT_TRUE(document->AddSilence(from, to, true));
@@ -174,7 +178,7 @@ TEST(TakeThreads, LosesNothingWhateverIsDoneMeanwhile) {
                 taken.pop_back();
                 EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), step.audio));
                 const PlainDocument now = std::exchange(plain, step.plain);
-                if (step.plain.recorded >= 0 && step.plain.next <= step.plain.GetLength()) {
+                if (step.plain.recorded >= 0) {
                     plain.Record(input, now.recorded);  // also what has come since
                 } else {
                     plain = now;
@@ -196,6 +200,28 @@ TEST(TakeThreads, LosesNothingWhateverIsDoneMeanwhile) {
         plainStored.Record(input, plain.recorded);
         test::ExpectSame(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(stored)), plainStored.audio);
         test::ExpectSame(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(storedCopy)), plainStoredCopy.audio);
+    }
+}
+
+/// Somebody puts something into a new document just when he begins to record, and takes that back.
+TEST(TakeThreads, LosesNothingByAnUndoToTheEmptyDocument) {
+    constexpr std::int64_t kCount = 5000;
+    test::AudioStore store;
+    Channels input{MakeNoise(kCount, 3), MakeNoise(kCount, 4)};
+    for (const std::int64_t start : {0, 2000}) {
+        SCOPED_TRACE(start);
+        const auto document = AudioSourceSequence::CreateEmpty(u"", test::MakeFormat(2));
+        const Take::FilePtr file(new PlayerAudioFileInterface(test::MakeFormat(2)));
+        Take take(document, file);
+        take.Grow(start, {true, true});
+        AudioSelection step;
+        document->CopyAllBlocksInTimeRange(step, 0, document->GetDuration());
+        EXPECT_TRUE(document->AddSilence(0, 1000, false));
+        EXPECT_TRUE(file->WriteChannels(0, kCount, {input[0].data(), input[1].data()}));
+        take.Grow(start, {true, true});
+        EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), step));
+        EXPECT_EQ(document->GetDuration(), start + kCount);
+        test::ExpectSame(test::Read(*document, start, kCount), input);
     }
 }
 
