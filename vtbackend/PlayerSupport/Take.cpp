@@ -19,7 +19,7 @@ void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
 }
 
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
-    if (!mFile) return;
+    if (!mFile || !mFile->GetVirtualAudioFile()) return;
     if (mSources.empty()) Begin(inPosition, inChannels);
     // A listener may stop the recording, which comes back here, and finds only what has been written since.
     for (auto written = mFile->TakeWrittenAudio(); written.count > 0; written = mFile->TakeWrittenAudio())

@@ -225,6 +225,20 @@ TEST(TakeThreads, LosesNothingByAnUndoToTheEmptyDocument) {
     }
 }
 
+/// The host's notes for a crash tell of all files.
+TEST(TakeThreads, WithoutAFileLeavesADocumentThatCanBeStored) {
+    test::AudioStore store;
+    const Channels before{MakeNoise(10000, 1), MakeNoise(10000, 2)};
+    const auto document = test::MakeDocument(before);
+    Take take(document, new PlayerAudioFileInterface(PlayerAudioFileInterface::FilePtr()));
+    take.Grow(10000, {true, true});
+    vidavad::proplist::PropList stored;
+    document->SerializeOut(stored);
+    take.End();
+    EXPECT_TRUE(take.IsEmpty());
+    test::ExpectSame(test::ReadAll(*document), before);
+}
+
 /// Somebody silences a cough while he records, stops, and takes that back. Then he takes back the take, too.
 TEST(TakeThreads, LosesNothingByAnUndoAfterItsEnd) {
     test::AudioStore store;
