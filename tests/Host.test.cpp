@@ -191,10 +191,8 @@ TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
 
 TEST_F(HostThreads, TheRoomAheadOfATakeIsNoSound) {
     const std::vector<std::int64_t> markers = GetMarkers(MakeMedia());
-    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
     for (const auto& makeWork : {std::function([](const host::Media& i) { return host::ApplyEffects(i); }),
-                                 std::function([](const host::Media& i) { return host::Level(i, -1); }),
-                                 std::function([&](const host::Media& i) { return host::Convert(i, kRate, mono); })}) {
+                                 std::function([](const host::Media& i) { return host::Level(i, -1); })}) {
         const host::Media media = MakeMedia(), other = MakeMedia();
         const auto source = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
         media.document->BeginTake({{0, source}}, kRate);
@@ -209,13 +207,13 @@ TEST_F(HostThreads, TheRoomAheadOfATakeIsNoSound) {
 }
 
 /// None of its samples has been written yet.
-TEST_F(HostThreads, NoNewSampleRateEndsATake) {
+TEST_F(HostThreads, NothingThatIsRecordedIsConverted) {
     const host::Media media = MakeMedia();
     std::future<void> result;
     host::Convert(media, kRate / 2, media.document->GetChannelLayout()).Start([&](std::future<void> inResult) {
         result = std::move(inResult);
     });
-    media.document->BeginTake({{0, CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0)}}, kRate);
+    const auto hold = media.document->HoldFormat();
     host::RunMainLoopUntil([&] { return result.valid(); });
     EXPECT_THROW(result.get(), std::runtime_error);
     EXPECT_EQ(media.document->GetSampleRate(), kRate);

@@ -100,8 +100,11 @@ State Keep(const Media& inMedia) {
 
 void Restore(const Media& inMedia, const State& inState) {
     AudioSourceSequence& document = *inMedia.document;
-    Check(document.GetAudioFormat() == inState.format ? document.ReplaceAudio(0, document.GetDuration(), inState.audio)
-                                                      : document.SetNewFormat(inState.format, inState.audio));
+    const bool keepsFormat = document.GetAudioFormat() == inState.format;
+    if (!keepsFormat && document.IsFormatHeld())
+        throw std::runtime_error("The document is being recorded, and keeps its format.");
+    Check(keepsFormat ? document.ReplaceAudio(0, document.GetDuration(), inState.audio)
+                      : document.SetNewFormat(inState.format, inState.audio));
     document.SetMasterGain(inState.gain);
     document.SetFadeParams(inState.fade);
     if (PropList effects = inState.effects; !(Keep(inMedia).effects == effects))
@@ -182,9 +185,6 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
         {}, u"Convert " + name, name, document, parameters, /*inReadSpectralAudio*/ false));
     const auto putInPlace = [=](State inNow) {
         const std::int64_t length = GetSelectionLength(inNow.audio), rate = document->GetSampleRate();
-        const auto isRecorded = [](const auto& inEntry) { return !inEntry.second.takes.empty(); };
-        if (inSampleRate != rate && std::ranges::any_of(inNow.audio, isRecorded))
-            throw std::runtime_error("The document is being recorded, and keeps its sample rate.");
         conversion->GetAudioData(inNow.audio);
         inNow.format = conversion->GetFormat();
         inNow.format.SetSampleType(document->GetSampleType());

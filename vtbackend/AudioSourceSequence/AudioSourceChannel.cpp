@@ -353,12 +353,6 @@ void AudioSourceChannel::EndTake(const AudioSource::Ptr& inSource) {
     std::erase_if(mTakes, [&](const RunningTake& inTake) { return inTake.source == inSource; });
 }
 
-void AudioSourceChannel::ContinueTakesOf(const AudioSourceChannel& inBefore) {
-    std::vector<RunningTake> takes = inBefore.GetTakes();  // never both locks at once
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ContinueTakesOf");
-    mTakes.swap(takes);
-}
-
 std::vector<RunningTake> AudioSourceChannel::GetTakes() const {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetTakes");
     return mTakes;

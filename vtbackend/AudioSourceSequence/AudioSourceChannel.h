@@ -82,7 +82,6 @@ public:
     /// Puts in what has come to it, with the peaks of that, over what is there. Returns where; empty without the take.
     vidavad::value_range<std::int64_t> GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
     void EndTake(const AudioSource::Ptr& inSource);
-    void ContinueTakesOf(const AudioSourceChannel& inBefore);  // before its audio is replaced here
     std::vector<RunningTake> GetTakes() const;
 
     /// As they are now. A copy costs a few words.

@@ -219,20 +219,16 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
 
 bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioSelection& inAudio) {
     ChannelMap channels = CreateEmptyChannels(inFormat);
-    if (!IsInsertable(inAudio, channels)) return false;
+    if (IsFormatHeld() || !IsInsertable(inAudio, channels)) return false;
     const AudioFormat oldFormat = GetAudioFormat();
     {
         const EditLock lock(mChannelMapLock);
         const std::int64_t removed = GetDuration();
         SetFormat(inFormat);
         mChannels.swap(channels);
-        if (inFormat.GetSampleRate() == oldFormat.GetSampleRate())  // else a take would change its speed
-            for (const auto& [index, before] : channels)
-                if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->ContinueTakesOf(*before);
         Change replaced;
         ReplaceAudioPrivate(0, mDuration, inAudio, replaced);
         UpdateDuration();
-        mRoomEnd = 0;
         mAudioChanges.Note({0, removed, mDuration});
         MeasureNewChannels();
     }

@@ -24,6 +24,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <vector>
@@ -100,7 +101,8 @@ public:
 
     void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
               bool inCopyMainComponent);
-    /// False, with the document as it was, when the audio does not fit the format. Its samples count at the new rate.
+    /// False, with the document as it was, when the audio does not fit the format, or somebody holds the old one. The
+    /// samples count at the new rate.
     bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
     /// Relabels the channels that are there, in their order, as 0, 1, 2 and so on. Their audio stays.
     void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
@@ -167,8 +169,11 @@ public:
                                     const float* const* inSamples);
     /// What a take is recorded to, by the channel that it goes into.
     using TakeSources = std::map<std::uint64_t, AudioSource::Ptr>;
+    /// Whoever records into the document has this from the beginning on: what comes in has the format of then.
+    std::shared_ptr<const void> HoldFormat() const { return mFormatHold; }
+    bool IsFormatHeld() const { return mFormatHold.use_count() > 1; }
     /// Until its end the document knows where the take goes on, whatever is edited meanwhile. Who takes an edit back
-    /// gets all that has been recorded since, too. A new rate ends the take.
+    /// gets all that has been recorded since, too.
     void BeginTake(const TakeSources& inSources, std::int64_t inStart);
     /// Puts in what has come to the sources, over what is there. The peaks of that are by channel too.
     bool GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks);
@@ -361,6 +366,7 @@ private:
     ChannelMap mChannels;                     // a key is the channel's position in the document
     mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
     std::atomic<std::int64_t> mRoomEnd{0};    // 0 without a take; changed with the lock held
+    const std::shared_ptr<const void> mFormatHold = std::make_shared<char>();
     std::atomic<bool> mOffline{false};
     OfflineStatusSignal mOfflineStatusChanged;
     RecordingSignal mRecordingDataAdded;

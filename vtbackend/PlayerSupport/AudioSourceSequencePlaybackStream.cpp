@@ -70,11 +70,6 @@ void AudioSourceSequencePlaybackStream::FollowMedia() {
         mRenderer->SetComponentsProcessingRegion(GetSelectionStart(), GetSelectionEnd());
 }
 
-/// The device brings the rate with which it began.
-bool AudioSourceSequencePlaybackStream::CanRecordOn() const {
-    return mDocument->GetSampleRate() == GetTimeScale();
-}
-
 void AudioSourceSequencePlaybackStream::ConnectDocument() {
     mFormatChanged = mDocument->ConnectSequenceFormatChanged([this](const auto&...) {
         if (IsUnderWay()) NotifyMediaChanged();

@@ -88,7 +88,6 @@ private:
     void Build();
     bool IsBuiltForDocument() const;  // as that is now
     void FollowMedia() override;
-    bool CanRecordOn() const override;
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
     void OnSpecEditRangeChanged();

@@ -654,22 +654,24 @@ TEST_F(DocumentRecordingThreads, FollowsTheChannelsOfTheDocument) {
     }
 }
 
-/// The device goes on at the rate with which it began.
-TEST_F(DocumentRecordingThreads, EndsWhenTheDocumentGetsAnotherRate) {
-    for (const int rate : {48000, 24000}) {
-        SCOPED_TRACE(rate);
-        result.reset();
-        player->SetPosition(kLength);
-        player->Record();
-        Run(50000, 1000, {MakeNoise(50000, 5), MakeNoise(50000, 6)});
+/// What comes in has the format with which it began, also behind a punch-in that is still to come.
+TEST_F(DocumentRecordingThreads, KeepsTheFormatOfItsDocumentUntilItsEnd) {
+    constexpr std::int64_t kPunchIn = 20000;
+    const auto convert = [&] {
         AudioSelection converted = test::MakeSelection({MakeNoise(kLength, 1), MakeNoise(kLength, 2)});
-        for (auto& [index, entry] : converted) entry.sampleRate = rate;
-        ASSERT_TRUE(document->SetNewFormat(test::MakeFormat(2, rate), converted));
-        store.Pump();
-        EXPECT_EQ(player->IsRecording(), rate == 48000);
-        EXPECT_EQ(result.has_value(), rate != 48000);
-        player->StopSynchronous(true, true);
+        for (auto& [index, entry] : converted) entry.sampleRate = 24000;
+        return document->SetNewFormat(test::MakeFormat(2, 24000), converted);
+    };
+    Stream().SetPunchInTime(kPunchIn);
+    player->Record();
+    for (int i = 0; i < 2; ++i) {
+        Run(kPunchIn - 1000, 1000, {MakeNoise(kPunchIn, 5), MakeNoise(kPunchIn, 6)});
+        EXPECT_FALSE(convert());
     }
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_GT(result->length, 0);
+    EXPECT_TRUE(convert());
 }
 
 TEST_F(DocumentRecordingThreads, EndsWhenAnotherDeviceIsChosen) {
@@ -728,6 +730,7 @@ TEST_F(DocumentRecordingThreads, ARecordingThatAnEffectRefusesLeavesNothing) {
     effect->onResume = [] { throw std::runtime_error("no licence"); };
     EXPECT_THROW(player->Record(), std::runtime_error);
     EXPECT_TRUE(player->IsStopped());
+    EXPECT_FALSE(document->IsFormatHeld());
     effect->onResume = {};
     player->Play();
     ExpectSame(Run(30000, 1000, input), Pick(30000, [](std::int64_t i) { return i; }));

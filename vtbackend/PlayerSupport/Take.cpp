@@ -6,7 +6,10 @@
 
 namespace vtb {
 
-Take::Take(DocumentPtr inDocument, FilePtr inFile) : mDocument(std::move(inDocument)), mFile(std::move(inFile)) {
+Take::Take(DocumentPtr inDocument, FilePtr inFile)
+    : mDocument(std::move(inDocument)),
+      mFile(std::move(inFile)),
+      mFormatHold(mFile ? mDocument->HoldFormat() : nullptr) {
     mDocument->CopyAllBlocksInTimeRange(mDocumentBefore, 0, mDocument->GetDuration());
 }
 
@@ -32,6 +35,7 @@ void Take::ReserveRoom(std::int64_t inEnd) {
 
 void Take::End() {
     mLastPlace = GetPlace();
+    mFormatHold.reset();
     if (!mSources.empty()) mDocument->EndTake(mSources);
 }
 

@@ -8,6 +8,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -50,6 +51,7 @@ private:
 
     const DocumentPtr mDocument;
     const FilePtr mFile;
+    std::shared_ptr<const void> mFormatHold;
     AudioSelection mDocumentBefore;
     AudioSourceSequence::TakeSources mSources;  ///< none before it begins
     std::optional<Range> mLastPlace;

@@ -206,10 +206,9 @@ void PlayerTransport::Stop(bool inNotify) {
     mRun.reset();
 }
 
-/// The media is not what the streams were started with. A recording goes on as it is, if it can.
+/// The media is not what the streams were started with. A recording goes on as it is.
 void PlayerTransport::Restart() {
-    if (!mRun || mState == State::kEnded || mMaster->IsScrubbing()) return;
-    if (mMaster->IsRecording() && mMaster->CanRecordOn()) return;
+    if (!mRun || mState == State::kEnded || mMaster->IsRecording() || mMaster->IsScrubbing()) return;
     const bool wasPaused = mMaster->IsPaused();
     mRun.reset();
     mRun = std::make_unique<Run>(*this, kPlays);

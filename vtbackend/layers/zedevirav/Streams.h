@@ -181,7 +181,6 @@ protected:
 private:
     friend class PlayerTransport;
     virtual void FollowMedia() {}  // control thread, at rest: the media may have another format by now
-    virtual bool CanRecordOn() const { return true; }  // control thread: into media that has changed
     /// The render side: where the next block begins.
     virtual void MoveTo(const PlayOrder::Place&, bool /*inIsJump*/) {}
     /// So many samples are rendered before the next block is heard.
