@@ -142,6 +142,27 @@ TEST_F(VideoPlaybackThreads, PicturesFollowTheSoundThroughJumpsLoopsAndStops) {
     }
 }
 
+TEST_F(VideoPlaybackThreads, InAPauseThePictureFollowsTheCursorWhereverPlaybackWouldGoOn) {
+    player->SetEndTime(15 * kSamplesPerPicture);
+    for (const bool loops : {true, false}) {
+        player->SetLoopBackTime(10 * kSamplesPerPicture);
+        player->SetLooping(loops);
+        player->SetStopAtEndTime(true);
+        player->SetPosition(10 * kSamplesPerPicture);
+        player->Play();
+        RunForOnePicture();
+        player->Pause();
+        for (const int picture : {500, 3, 15, 12, 14}) {
+            player->SetPosition(picture * kSamplesPerPicture + 1);
+            ASSERT_EQ(WaitForPicture(), picture) << loops;
+        }
+        player->Unpause();
+        RunForOnePicture();
+        EXPECT_EQ(WaitForPicture(), loops ? 10 : 15);
+        player->StopSynchronous(true, true);
+    }
+}
+
 /// Does what people do to a film while it plays, and looks whether the picture is that of the sound.
 TEST_F(VideoPlaybackThreads, PicturesMatchTheSoundAtEveryRateAndSpeed) {
     const VideoFormat::Rate rates[] = {{24000, 1001}, 24, 25, {30000, 1001}, 30, 48, 50, {60000, 1001}, 60, 1000};

@@ -82,8 +82,15 @@ std::vector<std::int64_t> PlayOrder::GetFrames(const Place& inPlace, std::int64_
     return frames;
 }
 
-auto PlayOrder::GetSeenPlace(const Place& inPlace, std::int64_t inLength) const -> Place {
-    return IsReverse() ? Place{(ToFrame(inPlace.position, inLength) + 1) * inLength, inPlace.turn} : inPlace;
+std::vector<std::int64_t> PlayOrder::GetSeenFrames(const Place& inPlace, std::int64_t inLength,
+                                                   std::size_t inMost) const {
+    if (inMost == 0) return {};
+    const std::int64_t seen = ToFrame(inPlace.position, inLength);
+    std::vector<std::int64_t> frames = GetFrames(inPlace, inLength, inMost);
+    std::erase(frames, seen);
+    frames.resize(std::min(frames.size(), inMost - 1));
+    frames.insert(frames.begin(), seen);
+    return frames;
 }
 
 // ---- Play lists

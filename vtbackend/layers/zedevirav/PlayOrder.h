@@ -53,9 +53,9 @@ struct PlayOrder {
     /// The numbers of the next ones, each once.
     std::vector<std::int64_t> GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const;
 
-    /// Where reading ahead begins for pictures of a length. Backwards only what lies before a place is heard, but the
-    /// picture is seen in which it lies.
-    Place GetSeenPlace(const Place& inPlace, std::int64_t inLength) const;
+    /// The same for pictures. The one in which the place lies is seen first, also when playback goes on elsewhere: where
+    /// somebody has paused, behind the end of a loop, or backwards.
+    std::vector<std::int64_t> GetSeenFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const;
 
     /// The same order in other units, such as those of pictures.
     PlayOrder ToScale(std::int64_t inFrom, std::int64_t inTo) const;

@@ -176,9 +176,9 @@ template <class T>
 std::vector<std::int64_t> PrefetchReader<T>::GetWanted(const PlayOrder& inOrder,
                                                        const PlayOrder::Place& inPlace) const {
     const std::int64_t most = GetFrameCount() * mSamplesPerFrame / 2, length = mSamplesPerFrame * mFramesPerRead;
-    PlayOrder::Place first = inOrder.Move(inPlace, std::max<std::int64_t>(GetLead() - most, 0));
-    if (mSource->IsAsync()) first = inOrder.GetSeenPlace(first, length);
-    std::vector<std::int64_t> frames = inOrder.GetFrames(first, length, mSlots.size());
+    const PlayOrder::Place first = inOrder.Move(inPlace, std::max<std::int64_t>(GetLead() - most, 0));
+    std::vector<std::int64_t> frames = mSource->IsAsync() ? inOrder.GetSeenFrames(first, length, mSlots.size())
+                                                          : inOrder.GetFrames(first, length, mSlots.size());
     for (std::int64_t& frame : frames) frame *= mFramesPerRead;
     return frames;
 }

@@ -129,8 +129,8 @@ auto StreamReading<T>::FindNear(const PlayOrder& inOrder, const PlayOrder::Place
     const std::int64_t length = mFrameLength;
     const auto count = static_cast<std::size_t>(2 * mWindow / length);
     Readers near;
-    const PlayOrder::Place first = std::is_same_v<T, VideoFrame*> ? inOrder.GetSeenPlace(inPlace, length) : inPlace;
-    for (const std::int64_t number : inOrder.GetFrames(first, length, count))
+    for (const std::int64_t number : std::is_same_v<T, VideoFrame*> ? inOrder.GetSeenFrames(inPlace, length, count)
+                                                                    : inOrder.GetFrames(inPlace, length, count))
         tree.ForEachIn(number * length, (number + 1) * length, [&](const ReaderPtr& r) { near.push_back(r); });
     std::sort(near.begin(), near.end());
     near.erase(std::unique(near.begin(), near.end()), near.end());
