@@ -98,12 +98,6 @@ File::Identity GetFolderOf(const File& inFile) {
     return File(folder.empty() ? u"." : folder).GetIdentity();
 }
 
-void NoteLeftover(const File& inTempFile) {
-    const File::Identity folder = GetFolderOf(inTempFile);
-    auto& leftovers = utility::TheOne<Leftovers>();
-    if (leftovers.Know(folder)) leftovers.Add(folder, {inTempFile.GetName()});
-}
-
 /// A lock on the folder, at a place that the save's id gives. One on the file could come only after the file, would be
 /// gone when a plug-in makes a new one, and could hinder those that write it.
 struct flock MakeMark(short inType, const utility::Guid& inSave) {
@@ -204,16 +198,16 @@ SafeSave::SafeSave(const File& inTarget)
 }
 
 SafeSave::~SafeSave() {
+    // As it was, also while its drive is away.
+    const auto folder = File(FromNativePath("/proc/self/fd/" + std::to_string(mMarkedFolder))).GetIdentity();
     if (mMarkedFolder >= 0) ::close(mMarkedFolder);
     try {
-        if (!mTemporary.Exists()) return;
-        if (mIsOurs)
-            File(mTemporary).Delete();
-        else
-            NoteLeftover(mTemporary);
+        if (mIsOurs && mTemporary.Exists()) File(mTemporary).Delete();
     } catch (const std::exception&) {
-        // Nobody is left to tell; the name shows that the file is a temporary one.
+        // Nobody is left to tell; the next save tries it again.
     }
+    if (mTemporary.Exists() || GetFolderOf(mTemporary) != folder)
+        utility::TheOne<Leftovers>().Add(folder, {mTemporary.GetName()});
 }
 
 const File& SafeSave::GetTempFile() const {

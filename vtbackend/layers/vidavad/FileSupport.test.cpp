@@ -376,6 +376,22 @@ TEST(FileSupport, WhatKilledSavesLeftIsDeletedAtTheNextSave) {
     EXPECT_TRUE(save.GetTempFile().Exists() && held.Exists() && ofOther.Exists());
 }
 
+TEST(FileSupport, WhatASaveLeavesOnAStickThatIsPulledOutIsDeletedAtTheNextOne) {
+    test::TempFolder folder;
+    const std::filesystem::path stick = folder.Path() / "stick", away = folder.Path() / "away";
+    std::filesystem::create_directory(stick);
+    const File target(folder / "stick/take.wav");
+    {
+        const SafeSave save(target);
+        Write(save.GetTempFile(), "half");
+        std::filesystem::rename(stick, away);
+    }
+    std::filesystem::rename(away, stick);
+    EXPECT_FALSE(std::filesystem::is_empty(stick));
+    const SafeSave next(target);
+    EXPECT_TRUE(std::filesystem::is_empty(stick));
+}
+
 /// Not all file systems know files without a name.
 TEST(FileSupport, NothingStaysOfATrialWhateverTheFileSystemAndWhoeverIsKilled) {
     struct Drive : test::Disk {
