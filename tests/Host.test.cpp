@@ -3,6 +3,7 @@
 #include "support/ChildProcess.h"
 #include "support/Documents.h"
 #include "support/FormatFolder.h"
+#include "support/Patience.h"
 #include "support/Studio.h"
 #include "support/TestFilter.h"
 #include "support/WaveFile.h"
@@ -12,6 +13,7 @@
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -414,6 +416,48 @@ TEST(HostProgramThreads, LeavesNoNoteWhenItEnds) {
     EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
     for (const auto& left : std::filesystem::recursive_directory_iterator(home.Path()))
         EXPECT_FALSE(left.is_regular_file()) << left.path();
+}
+
+/// Who presses Save twice and closes the window has what he saw last.
+TEST(HostProgramThreads, FinishesWhatIsSavedBeforeItEnds) {
+    if (test::ChildProcess::IsInside()) {
+        std::ostringstream told;
+        std::streambuf* const terminal = std::cerr.rdbuf(told.rdbuf());
+        RunInHome([] {
+            const std::filesystem::path home = std::getenv("HOME");
+            const host::Media media(test::MakeDocument(test::MakeChannels(2, 60 * kRate)));
+            host::Save(media, home / "song.wav").Start([](auto) { ADD_FAILURE() << "its program has ended"; });
+            host::Cut(media, kRate, 60 * kRate);
+            host::Save(media, home / "song.wav").Start();
+            host::Save(media, home / "no folder" / "lost.wav").Start();
+            std::raise(SIGINT);  // wants what happens anyway
+        });
+        std::cerr.rdbuf(terminal);
+        EXPECT_NE(told.str().find("lost.wav"), std::string::npos);
+        EXPECT_EQ(told.str().find("song.wav"), std::string::npos) << told.str();
+        return;
+    }
+    const test::TempFolder home;
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    EXPECT_EQ(test::ReadFile(home / "song.wav").size() / kRate, 2 * sizeof(float));
+}
+
+TEST(HostProgramThreads, EndsWithCtrlCWhileADiskHangsThatItSavesTo) {
+    if (test::ChildProcess::IsInside()) {
+        const test::Patience patience(std::chrono::milliseconds(20));
+        RunInHome([] {
+            const host::Media media(test::MakeDocument(test::MakeChannels(2, 10 * kRate)));
+            const auto save = host::Save(media, std::filesystem::path(std::getenv("HOME")) / "song.wav").Start();
+            save->ConnectToProgressChangedSignal([](float, bool) {
+                std::raise(SIGINT);
+                for (;;) ::pause();
+            });
+        });
+        std::_Exit(testing::Test::HasFailure());  // the thread still hangs
+    }
+    const test::TempFolder home;
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    EXPECT_FALSE(std::filesystem::exists(home.Path() / "song.wav"));
 }
 
 TEST(HostProgramThreads, SavesWhileItsTerminalIsClosed) {

@@ -1,5 +1,6 @@
 #include "Host.h"
 
+#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/ThreadUtils.h"
@@ -13,6 +14,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
@@ -20,6 +22,7 @@
 #include <iostream>
 #include <mutex>
 #include <string>
+#include <utility>
 
 namespace host {
 
@@ -35,6 +38,7 @@ using Clock = std::chrono::steady_clock;
 std::atomic<bool> sIsInterrupted{false}, sIsToldToEnd{false};
 std::atomic<Clock::duration> sLastPress{};
 bool sIsRunning = true;  // the program: whoever waits for work belongs to it
+std::vector<AsyncOperation::Ptr> sSaves;  // whose end it has not heard yet
 std::filesystem::path sRecoveryFolder;
 constexpr const char* kPacket = "Metadata";  // in a note
 
@@ -53,6 +57,35 @@ void Interrupt(int inSignal) {
     const bool isPress = inSignal == SIGINT;
     if (isPress ? now - sLastPress.exchange(now) < kOnePress : sIsToldToEnd.exchange(true)) return;
     if (sIsInterrupted.exchange(true) && isPress) std::_Exit(EXIT_FAILURE);
+}
+
+/// What it throws is printed: nobody waits for it, and the main loop would drop that.
+void Call(const std::function<void()>& inFunction) {
+    try {
+        inFunction();
+    } catch (const std::exception& error) {
+        std::cerr << error.what() << "\n";
+    }
+}
+
+/// Whoever saves and ends the program at once has his file, unless he presses Ctrl+C once more, or the disk answers
+/// nothing any more. All other work is cancelled.
+void EndWork() {
+    constexpr std::chrono::minutes kLongestStep(1);  // a slow stick gets much of a file at its end
+    float progress = 0;
+    Clock::time_point lastStep = Clock::now();
+    const auto isOver = [&] {
+        float now = 0;
+        for (const auto& save : sSaves) now += save->GetProgress();
+        if (std::exchange(progress, now) != now) lastStep = Clock::now();
+        const auto hasEnded = [](const auto& i) { return i->GetOperationStatus() > AsyncOperation::Processing; };
+        return std::ranges::all_of(sSaves, hasEnded) || Clock::now() - lastStep > kLongestStep;
+    };
+    sIsInterrupted = false;
+    if (!sSaves.empty()) Call([&] { RunMainLoopUntil(isOver); });
+    AsyncQueueManager::Terminate();
+    ThreadUtils::FlushUIThreadExecutor();
+    for (const auto& save : std::exchange(sSaves, {})) Call([&] { CheckEnd(save); });
 }
 
 /// Each program has a recovery folder, and a further one for each time that it runs beside itself. What a killed one
@@ -108,7 +141,7 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         std::cerr << error.what() << "\n";
     }
     sIsRunning = false;
-    AsyncQueueManager::Terminate();  // cancels what still runs: from here on nobody writes a note
+    EndWork();  // from here on nobody writes a note
     if (result == EXIT_SUCCESS)
         fileutils::DeleteAFile(GetNote());
     else if (GetNote().Exists())
@@ -157,12 +190,11 @@ void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
 }
 
 void Start(const AsyncOperation::Ptr& inOperation, Queue inQueue, const std::function<void()>& inThen) {
+    if (dynamic_cast<const ExportAudioOperation*>(inOperation.get())) sSaves.push_back(inOperation);
     const auto callThen = [=] {
-        try {
-            if (sIsRunning) inThen();
-        } catch (const std::exception& error) {  // the main loop would drop it
-            std::cerr << error.what() << "\n";
-        }
+        if (!sIsRunning) return;
+        std::erase(sSaves, inOperation);
+        Call(inThen);
     };
     // Not until the signal has returned: its operation keeps its place in the queue till then.
     inOperation->ConnectToProcessingFinishedSignal(

@@ -30,8 +30,9 @@ namespace host {
 
 // ---- The engine's life and its main loop
 
-/// Starts the engine, runs the program, and stops the engine. Documents and players are gone when the program returns,
-/// and work that still runs is cancelled. What it throws is printed. The result is that of main.
+/// Starts the engine, runs the program, and stops the engine. Documents and players are gone when the program returns.
+/// What is being saved then is finished, unless Ctrl+C is pressed once more, and other work is cancelled. What the
+/// program throws is printed. The result is that of main.
 int RunWithEngine(const std::function<void()>& inProgram);
 /// For programs with arguments. Those that are called in another way only say how.
 int RunWithEngine(const char* inUsage, bool inIsCalledSo, const std::function<void()>& inProgram);
