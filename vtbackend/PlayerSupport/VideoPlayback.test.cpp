@@ -217,6 +217,53 @@ TEST_F(VideoPlaybackThreads, PicturesMatchTheSoundAtEveryRateAndSpeed) {
     }
 }
 
+/// As with wireless headphones. After a jump the picture is there at once and waits for its sound.
+TEST_F(VideoPlaybackThreads, PicturesComeWithTheirSoundHoweverLateTheDevicePlaysIt) {
+    constexpr std::int64_t kLatency = 9600, kLoopStart = 20 * kSamplesPerPicture, kLoopEnd = 29 * kSamplesPerPicture;
+    lumaudiodevice::UseManualDevice(
+        {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout(), .outputLatency = kLatency});
+    player->SetLoopBackTime(kLoopStart);
+    player->SetEndTime(kLoopEnd);
+    player->SetLooping(true);
+    std::mt19937 random(2);
+    const auto upTo = [&](std::int64_t inMost) {
+        return std::uniform_int_distribution<std::int64_t>(0, inMost)(random);
+    };
+    std::vector<std::int64_t> sounds{0};  // the places of those that come out of the device, one after the other
+    std::int64_t now = 0;                 // and that of the one that is heard
+    int speed = 1;
+    player->Play();
+    for (int i = 0; i < 600; ++i) {
+        const std::int64_t action = upTo(40);
+        if (action == 0) {
+            now = 0;
+            sounds = {upTo(kLoopEnd - 1)};
+            player->SetPosition(sounds.front());
+        } else if (action <= 2) {
+            player->IsPaused() ? player->Unpause() : player->Pause();
+        } else if (action == 3) {
+            player->StopSynchronous(true, true);
+            now = std::ssize(sounds) - 1;
+            EXPECT_EQ(GetPlayedFrame(), sounds.back() / kSamplesPerPicture);
+            player->SetSpeed(static_cast<float>(speed = 3 - speed));
+            player->Play();
+        }
+        const std::int64_t cycle = 1 + upTo(3000);
+        Run(cycle);
+        const std::int64_t unheard = std::ssize(sounds) - 1 - now;
+        if (player->IsPaused()) {
+            now += std::min(unheard, cycle * speed);
+        } else {
+            std::int64_t next = player->GetPosition(), place = sounds.back();
+            for (; place != next; sounds.push_back(place))
+                if (++place == kLoopEnd) place = kLoopStart;
+            now = std::max(now, std::ssize(sounds) - 1 - kLatency * speed);
+        }
+        ASSERT_EQ(GetPlayedFrame(), sounds[static_cast<std::size_t>(now)] / kSamplesPerPicture) << i;
+        ASSERT_EQ(WaitForPicture(), GetPlayedFrame()) << i;
+    }
+}
+
 TEST_F(VideoPlaybackThreads, SoundStartsWithoutPicturesAndTheyJoinIn) {
     std::promise<void> go;
     reader->onRead = [isThere = go.get_future().share()](int) {

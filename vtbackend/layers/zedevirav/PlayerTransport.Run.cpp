@@ -65,6 +65,8 @@ PlayerTransport::Run::~Run() {
     RunQueuesWithDevice(false);
     mTransport.mClock = nullptr;
     lumaudiodevice::CyclePause();
+    for (const StreamPtr& stream : mStreams)
+        if (stream->IsSeen()) stream->mPosition = mTransport.ToTimeOf(*stream, mMaster->GetPosition());
     mState = State::kStopped;
     if (mWaiting) mWaiting.exchange(nullptr)->Open();
     TellStopped();
@@ -345,7 +347,8 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
     if (isJump) ioOutput.Forget();
     if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
     mIsReverse = order->IsReverse();
-    MoveStreams(isJump);
+    const std::int64_t latency = mTransport.mAudioMaster ? ToPlayed(mTransport.mAudioMaster->GetOutputLatency()) : 0;
+    MoveStreams(isJump, latency);
     if (!CanGoOn(inSamples)) return;
     ioOutput.SetSpeed(std::abs(static_cast<double>(order->speed)));
     const auto getMissing = [&] {
@@ -370,7 +373,8 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
         std::int64_t before = mPlace.position;
         if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;
         mPlace = piece.next;
-        MoveStreams(false);
+        mUnheard += piece.count;
+        MoveStreams(false, latency);
         if (ioOutput.GetPosition() == written) return;  // the device is lost
     }
 }
@@ -394,11 +398,12 @@ bool PlayerTransport::Run::CanGoOn(std::int64_t inSamples) {
 }
 
 /// Whoever moves the position meanwhile has the last word, or what is read ahead would be what he has left.
-void PlayerTransport::Run::MoveStreams(bool inIsJump) {
+void PlayerTransport::Run::MoveStreams(bool inIsJump, std::int64_t inMostUnheard) {
     PlayOrder::Place place = mPlace;
     for (bool isJump = inIsJump;; isJump = true) {
+        FindHeardPlace(place, isJump, inMostUnheard);
         for (const StreamPtr& stream : mStreams) {
-            const PlayOrder::Place streamPlace = mTransport.GetPlace(*stream, place);
+            const PlayOrder::Place streamPlace = mTransport.GetPlace(*stream, stream->IsSeen() ? mHeardPlace : place);
             if (stream != mMaster) stream->mPosition = streamPlace.position;
             stream->MoveTo(streamPlace, isJump);
         }
@@ -406,6 +411,27 @@ void PlayerTransport::Run::MoveStreams(bool inIsJump) {
         if (position == place.position) return;
         place = {position};
     }
+}
+
+/// The device plays a moment later what is rendered. After a jump, or when something else follows from now on, the heard
+/// place waits there for its sound.
+void PlayerTransport::Run::FindHeardPlace(const PlayOrder::Place& inRendered, bool inIsJump,
+                                          std::int64_t inMostUnheard) {
+    const auto order = mTransport.mOrder.Read();
+    const bool follows = !inIsJump && order->Move(mHeardPlace, mUnheard).position == inRendered.position;
+    const std::int64_t unheard = follows ? std::min(mUnheard, inMostUnheard) : 0;
+    mHeardPlace = follows ? order->Move(mHeardPlace, mUnheard - unheard) : inRendered;
+    mUnheard = unheard;
+}
+
+void PlayerTransport::Run::HearOut(std::int64_t inSamples) {
+    if (mUnheard > 0 && mMaster->GetPosition() == mPlace.position)
+        MoveStreams(false, std::max<std::int64_t>(mUnheard - ToPlayed(inSamples), 0));
+}
+
+/// So much is played in a time of the device.
+std::int64_t PlayerTransport::Run::ToPlayed(std::int64_t inSamples) const {
+    return std::llround(static_cast<double>(inSamples) * std::abs(static_cast<double>(mTransport.mOrder.Read()->speed)));
 }
 
 /// A recording waits there for what was played to the last sounds.

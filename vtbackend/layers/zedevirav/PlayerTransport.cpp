@@ -301,9 +301,12 @@ void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDev
     Run* const run = mClock;
     if (run && run->IsMoving()) {
         run->Play(*output, inSamples, inStreamWritesToDevice);
-    } else if (mMaster->IsInputMonitoring() && (!run || mMaster->IsHeld())) {
-        output->SetSpeed(1.0);
-        Pull(mMaster->GetPosition(), inSamples, inStreamWritesToDevice);
+    } else {
+        if (run) run->HearOut(inSamples);
+        if (mMaster->IsInputMonitoring() && (!run || mMaster->IsHeld())) {
+            output->SetSpeed(1.0);
+            Pull(mMaster->GetPosition(), inSamples, inStreamWritesToDevice);
+        }
     }
     if (run && mMaster->IsRecording()) run->TakeInput();
 }

@@ -140,6 +140,8 @@ public:
     void Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples, bool inStreamWritesToDevice);
     /// What was played to the last sounds comes in when nothing more is heard.
     void TakeInput();
+    /// Nothing is rendered in this cycle, but the last sounds may still be heard.
+    void HearOut(std::int64_t inSamples);
 
     // ---- Playback thread
     bool HasWork() const override;
@@ -158,7 +160,9 @@ private:
     void Move(std::int64_t inPosition, const boost::function<void()>& inMove);
     void MoveWithLeadIn(const boost::function<void()>& inMove);
     void BeginLeadIn();
-    void MoveStreams(bool inIsJump);
+    void MoveStreams(bool inIsJump, std::int64_t inMostUnheard);
+    std::int64_t ToPlayed(std::int64_t inSamples) const;
+    void FindHeardPlace(const PlayOrder::Place& inRendered, bool inIsJump, std::int64_t inMostUnheard);
     void SetLeadIn(std::int64_t inSamples);
     bool HasLeadIn() const;
 
@@ -187,6 +191,8 @@ private:
 
     /// The device's: where playback stands, when nobody has moved it meanwhile.
     PlayOrder::Place mPlace;
+    PlayOrder::Place mHeardPlace;  ///< so many samples behind it
+    std::int64_t mUnheard = 0;
     bool mIsReverse = false;
     bool mMustWaitForMedia = true;  ///< the next block is the first one after a start or a jump
 };

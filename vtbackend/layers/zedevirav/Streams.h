@@ -185,6 +185,8 @@ private:
     virtual void MoveTo(const PlayOrder::Place&, bool /*inIsJump*/) {}
     /// So many samples are rendered before the next block is heard.
     virtual void SetLeadIn(std::int64_t) {}
+    /// Whether it stands where playback is heard, and not where it is rendered.
+    virtual bool IsSeen() const { return false; }
     void SetRenderPosition(std::int64_t inPosition) { mRenderPosition = inPosition; }
 
     std::atomic<bool> mHasToldStop{true};
@@ -408,6 +410,8 @@ private:
     std::atomic<AudioRecording*> mRecordingInput{nullptr};
 };
 
+/// Shows pictures with their sound: its position is that of what is heard, however late the device plays it. Whoever
+/// jumps sees the picture there at once, and it waits for the sound.
 class VideoPlaybackStream : public PlaybackStreamTemplate<VideoFrame*> {
 public:
     using RenderCallback = boost::function<void(boost::shared_ptr<VideoFrameData>, boost::rational<std::int64_t>)>;
@@ -429,6 +433,8 @@ protected:
     bool HasMedia(const PlayOrder::Place&, std::int64_t) const override { return true; }
 
 private:
+    bool IsSeen() const override { return true; }
+
     struct Source;
     std::vector<std::unique_ptr<Source>> mSources;
     std::atomic<std::chrono::steady_clock::time_point> mAwaitedSince{};
