@@ -2,6 +2,7 @@
 #include "support/SessionPlayer.h"
 #include "support/TestDrive.h"
 #include "support/TestFilter.h"
+#include "support/VideoReader.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
@@ -15,7 +16,11 @@
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/multitrack/VideoClip.h"
+#include "vtbackend/multitrack/VideoClipTrack.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/PlayerSupport/NewVideoPlaybackStreamFactory.h"
+#include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
 
 #include <algorithm>
 #include <atomic>
@@ -121,6 +126,27 @@ TEST_F(SessionRecordingThreads, WhoPunchesIntoAClipThatRecordsLeavesItsTakeAlone
     player->Record();
     Feed(input, 10000);
     Stream().PunchInRecordingStreamForClip(track, clip);
+    Feed(input, 20000);
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 29000);
+}
+
+/// The session asks its host for a stream that plays the pictures.
+TEST_F(SessionRecordingThreads, AFilmThatIsDroppedIntoTheSessionLeavesTheTakeAlone) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    const VideoFormat format = test::MakeVideoFormat();
+    const auto track = VideoClipTrack::Create(format, 48000, {});
+    session->InsertVideoClipTrack(track, 0);
+    session->ConnectCreateVideoPlaybackStream([&](const auto&, const auto& inTrack) {
+        player->SetVideoPlaybackStream(
+            NewVideoPlaybackStreamFactory::Create(session, inTrack, 0, 0, player->GetMessageQueue()));
+    });
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Feed(input, 10000);
+    session->AddVideoClip(VideoClip::CreateClip(0, 480000, 0, format, 48000, new test::VideoReader), track);
+    EXPECT_TRUE(player->GetVideoPlaybackStream()->IsPlaying());
     Feed(input, 20000);
     player->StopSynchronous(true, true);
     ExpectInput(*clip, input[0], 29000);

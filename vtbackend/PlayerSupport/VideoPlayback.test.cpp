@@ -286,6 +286,46 @@ TEST_F(VideoPlaybackThreads, SoundStartsWithoutPicturesAndTheyJoinIn) {
     while (!isRead(500 + kPicturesAhead - 1)) std::this_thread::yield();
 }
 
+/// A host makes a stream for each film that comes into a session.
+TEST_F(VideoPlaybackThreads, PicturesJoinInWhateverIsGoingOnAndNobodyHearsIt) {
+    enum { kPlays, kPauses, kScrubs, kScrubsInPlayback };
+    for (const int state : {kPlays, kPauses, kScrubs, kScrubsInPlayback}) {
+        SCOPED_TRACE(state);
+        LoadFilm(MakeVideoFormat());
+        std::vector<boost::intrusive_ptr<zedevirav::PlaybackStream>> stopped;
+        const auto listen = [&](zedevirav::PlaybackStream& ioStream) {
+            ioStream.GetStoppedSignal().connect([&](const auto& inStream) { stopped.push_back(inStream); });
+        };
+        listen(*player->GetMasterPlaybackStream());
+        listen(*stream);
+        if (state != kScrubs) player->Play();
+        if (state != kScrubs) RunForOnePicture();
+        if (state == kPauses) player->Pause();
+        if (state == kScrubs || state == kScrubsInPlayback) player->StartScrubbing();
+        for (const int rate : {30, 1, 25}) {
+            player->SetVideoPlaybackStream(nullptr);
+            RunForOnePicture();
+            if (state != kScrubs) {
+                EXPECT_EQ(stopped, std::vector<boost::intrusive_ptr<zedevirav::PlaybackStream>>{stream});
+            }
+            EXPECT_TRUE(stream->IsStopped());
+            stopped.clear();
+            controller = new VideoPrefetchController(MakeVideoFormat(rate), kSampleRate);
+            controller->SetSource(reader, MakeVideoFormat(rate), 0, 1000 * kSampleRate, 0);
+            stream = NewVideoPlaybackStreamFactory::Create(controller, 0, 0, player->GetMessageQueue());
+            listen(*stream);
+            const std::int64_t before = player->GetPosition();
+            player->SetVideoPlaybackStream(stream);
+            EXPECT_EQ(stream->IsPaused(), state == kPauses);
+            RunForOnePicture();
+            EXPECT_EQ(player->GetPosition(), before + (state == kPauses ? 0 : kSamplesPerPicture));
+            EXPECT_EQ(WaitForPicture(), player->GetPosition() * rate / kSampleRate);
+        }
+        player->StopSynchronous(true, true);
+        EXPECT_EQ(stopped.size(), state == kScrubs ? 0u : 2u);
+    }
+}
+
 TEST_F(VideoPlaybackThreads, ADecoderThatIsTooSlowReadsWhatCanStillBeSeen) {
     constexpr int kPicturesPerRead = 3;
     struct Time {

@@ -49,8 +49,8 @@ PlayerTransport::Run::Run(PlayerTransport& ioTransport)
 PlayerTransport::Run::Run(PlayerTransport& ioTransport, RunKind inKind) : Run(ioTransport) {
     mKind = inKind;
     PrepareDevice();
-    RunQueuesWithDevice(true);
-    StartStreams();
+    RunQueuesWithDevice(mStreams, true);
+    StartStreams(mStreams, mKind);
     BeginLeadIn();
     ServiceThread::ForPlayback().Add(*this);
     ServiceThread::ForPlayback().Wake();
@@ -61,15 +61,15 @@ PlayerTransport::Run::~Run() {
     MainThread::PassThrough(mServed);  // the playback thread may be waiting for a function of this one
     ServiceThread::ForPlayback().Remove(*this);
     lumaudiodevice::CyclePause();
-    StopStreams();
-    RunQueuesWithDevice(false);
+    StopStreams(mStreams, mKind);
+    RunQueuesWithDevice(mStreams, false);
     mTransport.mClock = nullptr;
     lumaudiodevice::CyclePause();
     for (const StreamPtr& stream : mStreams)
         if (stream->IsSeen()) stream->mPosition = mTransport.ToTimeOf(*stream, mMaster->GetPosition());
     mState = State::kStopped;
     if (mWaiting) mWaiting.exchange(nullptr)->Open();
-    TellStopped();
+    TellStopped(mStreams);
 }
 
 void PlayerTransport::Run::PrepareDevice() {
@@ -90,45 +90,45 @@ bool PlayerTransport::Run::TakeLatency() {
 
 /// While nothing plays, the queues are nobody's, and whoever pumps the control side runs everything. What was posted
 /// before playback starts belongs to what is played.
-void PlayerTransport::Run::RunQueuesWithDevice(bool inWithDevice) {
-    for (const StreamPtr& stream : mStreams) {
+void PlayerTransport::Run::RunQueuesWithDevice(const Streams& inStreams, bool inWithDevice) {
+    for (const StreamPtr& stream : inStreams) {
         if (inWithDevice) stream->GetMessageQueue()->PumpFromControlThread();
         stream->GetQueuePump().SetIsPlaying(inWithDevice);
     }
 }
 
-void PlayerTransport::Run::StartStreams() {
+void PlayerTransport::Run::StartStreams(const Streams& inStreams, RunKind inKind) {
     const std::int64_t position = mMaster->GetPosition();
-    for (const StreamPtr& stream : mStreams) {
+    for (const StreamPtr& stream : inStreams) {
         stream->mStreamReady = 0;
-        if (mKind != kScrubs) stream->SetStartTime(mTransport.ToTimeOf(*stream, position));
+        if (inKind != kScrubs) stream->SetStartTime(mTransport.ToTimeOf(*stream, position));
         if (stream != mMaster) stream->SetPosition(mTransport.ToTimeOf(*stream, position));
-        if (mKind == kScrubs) stream->StartScrubbing();
+        if (inKind == kScrubs) stream->StartScrubbing();
     }
-    if (mKind == kScrubs) return;
-    if (mKind == kRecords) mMaster->RecordPending();
-    for (const StreamPtr& stream : mStreams) stream->StartPending();
-    for (const StreamPtr& stream : mStreams) stream->PreRollMedia();
-    if (mKind == kRecords) mMaster->Record();
-    for (const StreamPtr& stream : mStreams) stream->Start();
-    if (mKind == kRecords) mMaster->GetMessageQueue()->Post(mTransport.mAudioMaster->CreateRecordMessage());
+    if (inKind == kScrubs) return;
+    if (inKind == kRecords) mMaster->RecordPending();
+    for (const StreamPtr& stream : inStreams) stream->StartPending();
+    for (const StreamPtr& stream : inStreams) stream->PreRollMedia();
+    if (inKind == kRecords) mMaster->Record();
+    for (const StreamPtr& stream : inStreams) stream->Start();
+    if (inKind == kRecords) mMaster->GetMessageQueue()->Post(mTransport.mAudioMaster->CreateRecordMessage());
 }
 
-void PlayerTransport::Run::StopStreams() {
+void PlayerTransport::Run::StopStreams(const Streams& inStreams, RunKind inKind) {
     const auto stop = [](const auto& inStep) { vidavad::threads::InsistForAWhile("A stream goes on in part", inStep); };
     const auto stopAll = [&](const auto& inStep) {
-        for (const StreamPtr& stream : mStreams) stop([&] { inStep(*stream); });
+        for (const StreamPtr& stream : inStreams) stop([&] { inStep(*stream); });
     };
-    if (mMaster->IsRecording()) stop([&] { mTransport.mAudioMaster->FetchInput(); });
+    if (inKind == kRecords && mMaster->IsRecording()) stop([&] { mTransport.mAudioMaster->FetchInput(); });
     stopAll([](PlaybackStream& ioStream) { ioStream.mIsStopPending = true; });
     if (mMaster->IsScrubbing()) stopAll([](PlaybackStream& ioStream) { ioStream.StopScrubbing(); });
-    if (mKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.Stop(false); });
-    if (mKind == kRecords) {
+    if (inKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.Stop(false); });
+    if (inKind == kRecords) {
         stop([&] { mMaster->StopRecord(); });
         stop([&] { mTransport.mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue()); });
     }
     stopAll([](PlaybackStream& ioStream) { ioStream.StopSynchronous(); });
-    for (const StreamPtr& stream : mStreams) {  // whatever has thrown on its way
+    for (const StreamPtr& stream : inStreams) {  // whatever has thrown on its way
         stream->mProgress = Playable::Progress::kRests;
         stream->mIsPaused = stream->mIsScrubbing = stream->mIsRecording = stream->mIsStopPending = false;
         stream->SetRenderPosition(0);
@@ -137,8 +137,8 @@ void PlayerTransport::Run::StopStreams() {
 
 /// Those that rest by then: who hears that a take is ready may have begun the next one. Streams that come to rest have
 /// stopped listening to the input too.
-void PlayerTransport::Run::TellStopped() {
-    for (const StreamPtr& stream : mStreams) {
+void PlayerTransport::Run::TellStopped(const Streams& inStreams) const {
+    for (const StreamPtr& stream : inStreams) {
         Step::Behind([stream, tells = mTellsEnd] {
             const PlayerTransport* const player = stream->mPlayer;
             if (!stream->IsStopped()) return;
@@ -146,6 +146,46 @@ void PlayerTransport::Run::TellStopped() {
             if (tells && stream->GetNotifyOnStop()) stream->BroadcastStoppedSignal();
         });
     }
+}
+
+void PlayerTransport::Run::ChangeStreams(const boost::function<void()>& inChange) {
+    struct Change {
+        explicit Change(std::atomic<bool>& ioIsUnderWay) : isUnderWay(ioIsUnderWay) { isUnderWay = true; }
+        ~Change() {
+            isUnderWay = false;
+            ServiceThread::ForPlayback().Wake();
+        }
+        std::atomic<bool>& isUnderWay;
+    };
+    const Change change(mAreStreamsChanging);
+    MainThread::PassThrough(mServed);
+    const Streams before = mStreams;
+    inChange();
+    const auto getOthers = [](const Streams& inStreams, const Streams& inThanThese) {
+        Streams others = inStreams;
+        std::erase_if(others, [&](const StreamPtr& inStream) {
+            return std::find(inThanThese.begin(), inThanThese.end(), inStream) != inThanThese.end();
+        });
+        return others;
+    };
+    const Streams left = getOthers(before, mStreams), joined = getOthers(mStreams, before);
+    const RunKind kind = OnlyScrubs() ? kScrubs : kPlays;
+    StopStreams(left, kind);
+    RunQueuesWithDevice(left, false);
+    TellStopped(left);
+    RunQueuesWithDevice(joined, true);
+    StartStreams(joined, kind);
+    for (const StreamPtr& stream : joined) JoinIn(*stream);
+}
+
+/// It does what the master does.
+void PlayerTransport::Run::JoinIn(PlaybackStream& ioStream) const {
+    if (mMaster->IsPaused()) ioStream.Pause();
+    if (mMaster->IsScrubbing() && !ioStream.IsScrubbing()) ioStream.StartScrubbing();
+    if (mMaster->IsPlaying()) ioStream.mProgress = Playable::Progress::kPlays;
+    if (!mHasProcessed) return;
+    ioStream.mStreamReady = 1;
+    ioStream.BroadcastStreamReadySignal();
 }
 
 void PlayerTransport::Run::PunchIn() {
@@ -279,10 +319,12 @@ bool PlayerTransport::Run::HasWork() const {
 auto PlayerTransport::Run::Serve() -> Result {
     if (mMustTellEnd.exchange(false)) TellEnd();
     mServed.Close();
-    if (mState == State::kStarting) GetReady();
-    if (HasLeadIn()) RenderLeadIn();
+    const bool canServe = !mAreStreamsChanging;
+    if (canServe && mState == State::kStarting) GetReady();
+    if (canServe && HasLeadIn()) RenderLeadIn();
+    const bool isReady = canServe && mWaiting && IsReadyForCycle(mAwaitedSamples);
     mServed.Open();
-    if (mWaiting && IsReadyForCycle(mAwaitedSamples)) mWaiting.exchange(nullptr)->Open();
+    if (isReady) mWaiting.exchange(nullptr)->Open();
     return HasWork() ? kLater : kDone;
 }
 
@@ -413,8 +455,8 @@ void PlayerTransport::Run::MoveStreams(bool inIsJump, std::int64_t inMostUnheard
     }
 }
 
-/// The device plays a moment later what is rendered. After a jump, or when something else follows from now on, the heard
-/// place waits there for its sound.
+/// The device plays a moment later what is rendered. After a jump, or when something else follows from now on, the
+/// heard place waits there for its sound.
 void PlayerTransport::Run::FindHeardPlace(const PlayOrder::Place& inRendered, bool inIsJump,
                                           std::int64_t inMostUnheard) {
     const auto order = mTransport.mOrder.Read();
@@ -431,7 +473,8 @@ void PlayerTransport::Run::HearOut(std::int64_t inSamples) {
 
 /// So much is played in a time of the device.
 std::int64_t PlayerTransport::Run::ToPlayed(std::int64_t inSamples) const {
-    return std::llround(static_cast<double>(inSamples) * std::abs(static_cast<double>(mTransport.mOrder.Read()->speed)));
+    return std::llround(static_cast<double>(inSamples) *
+                        std::abs(static_cast<double>(mTransport.mOrder.Read()->speed)));
 }
 
 /// A recording waits there for what was played to the last sounds.

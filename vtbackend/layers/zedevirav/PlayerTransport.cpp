@@ -93,6 +93,7 @@ void PlayerTransport::FinishStep(const boost::function<void()>& inStep) {
 // ---- Streams
 
 void PlayerTransport::SetMaster(StreamPtr inStream) {
+    mRun.reset();
     std::vector<StreamPtr> others = mStreams;
     std::erase(others, mMaster);
     SetStreams(std::move(inStream), std::move(others));
@@ -108,9 +109,18 @@ void PlayerTransport::ReplaceStream(StreamPtr inBefore, StreamPtr inStream) {
     SetStreams(mMaster, std::move(others));
 }
 
-/// What leaves ends when cycles run again: it may have to wait for one.
+/// While a run goes on, its master stays, and others come and go.
 void PlayerTransport::SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers) {
-    mRun.reset();
+    if (mState == State::kEnded) mRun.reset();
+    const auto exchange = [&] { ExchangeStreams(std::move(inMaster), std::move(inOthers)); };
+    if (mRun)
+        mRun->ChangeStreams(exchange);
+    else
+        exchange();
+}
+
+/// What leaves ends when cycles run again: it may have to wait for one.
+void PlayerTransport::ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers) {
     std::erase(inOthers, inMaster);
     if (inMaster) inOthers.insert(inOthers.begin(), inMaster);
     mAskedMaster.Change([&](StreamPtr& outMaster) { outMaster = inMaster; });

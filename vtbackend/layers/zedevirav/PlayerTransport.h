@@ -82,6 +82,7 @@ private:
     void TakeStep(const boost::function<void()>& inStep);
     void FinishStep(const boost::function<void()>& inStep);  ///< mIsInStep is set
     void SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
+    void ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
     void PunchIn();
     void Restart();
     void Abort();
@@ -95,7 +96,8 @@ private:
     const Player& mPlayer;
     QueuePump mQueuePump;  ///< the player's own queue
 
-    /// They change between two runs and two cycles: whoever belongs to one of these may use them without a lock.
+    /// They change between two cycles, and while the playback thread leaves them alone: whoever belongs to one of these
+    /// may use them without a lock.
     StreamPtr mMaster;
     AudioPlaybackStream* mAudioMaster = nullptr;          ///< null when the master is no audio
     std::vector<StreamPtr> mStreams;                      ///< the master first
@@ -125,6 +127,8 @@ public:
 
     bool OnlyScrubs() const { return mKind == kScrubs; }
     void SetTellsEnd(bool inTells) { mTellsEnd = inTells; }
+    /// The function exchanges streams of the transport, but not the master. Nobody waits for those that join in.
+    void ChangeStreams(const boost::function<void()>& inChange);
     void PunchIn();
     void Pause();
     void Unpause();
@@ -152,10 +156,12 @@ private:
 
     void PrepareDevice();
     bool TakeLatency();
-    void RunQueuesWithDevice(bool inWithDevice);
-    void StartStreams();
-    void StopStreams();
-    void TellStopped();
+    using Streams = std::vector<StreamPtr>;
+    static void RunQueuesWithDevice(const Streams& inStreams, bool inWithDevice);
+    void StartStreams(const Streams& inStreams, RunKind inKind);
+    void StopStreams(const Streams& inStreams, RunKind inKind);
+    void TellStopped(const Streams& inStreams) const;
+    void JoinIn(PlaybackStream& ioStream) const;
 
     void Move(std::int64_t inPosition, const boost::function<void()>& inMove);
     void MoveWithLeadIn(const boost::function<void()>& inMove);
@@ -181,6 +187,7 @@ private:
     bool mTellsEnd = true;
 
     std::atomic<bool> mHasProcessed{false}, mMustTellEnd{false};
+    std::atomic<bool> mAreStreamsChanging{false};
     vidavad::threads::Gate mServed{true};  ///< closed while the playback thread looks after the streams
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
     std::atomic<std::int64_t> mAwaitedSamples{0};
