@@ -143,7 +143,7 @@ TEST(RiffPlaces, FollowTheAudioThroughDamagedChunksToo) {
         for (const std::uint32_t number : inNumbers) ioChunk.Add(number, 4);
     };
     ChunkWriter loops("smpl", std::endian::little), timers("cart", std::endian::little),
-        recording("bext", std::endian::little), other("iXML", std::endian::little);
+        recording("bext", std::endian::little), time("iXML", std::endian::little), other("axml", std::endian::little);
     add(loops, {0, 0, 1, 60, 0, 0, 0, 3, 2});
     add(loops, {1, 0, 100, 199, 0, 7});
     add(loops, {2, 0, 10, 19, 0, 8});
@@ -155,9 +155,11 @@ TEST(RiffPlaces, FollowTheAudioThroughDamagedChunksToo) {
     recording.Add(2, 2);
     recording.AddZeros(64);
     recording.Add(std::string(12, '!'));
+    time.Add("<a/><BWF_TIME_REFERENCE_LOW>480000</BWF_TIME_REFERENCE_LOW><b/>");
     other.Add("theirs");
     MetadataResourceList resources;
-    for (ChunkWriter* chunk : {&loops, &timers, &recording, &other}) resources.push_back(chunk->Finish(type, nullptr));
+    for (ChunkWriter* chunk : {&loops, &timers, &recording, &time, &other})
+        resources.push_back(chunk->Finish(type, nullptr));
     const MetadataResourceList before = resources;
     // Fifty samples have been cut from the start.
     const auto cut = [](const Stretch& inPlace) {
@@ -177,6 +179,7 @@ TEST(RiffPlaces, FollowTheAudioThroughDamagedChunksToo) {
     EXPECT_EQ(getNumbers(1, 692, 724), (std::vector<std::uint32_t>{1, 50, 0, 0xFFFFFFFF, 3, 0xFFFFFFFF, 0, 0}));
     EXPECT_EQ(GetBytes(**std::next(resources.begin(), 2)).substr(418),
               std::string("\0\0\xFF\x7F\xFF\x7F\xFF\x7F\xFF\x7F\xFF\x7F!!", 14));
+    EXPECT_EQ(GetBytes(**std::next(resources.begin(), 3)).substr(8), "<a/><b/>");
     EXPECT_EQ(resources.back(), before.back());
     Damage(before, type, [&](MetadataResourceList inDamaged) { FollowEditInRiffData(inDamaged, 48000, cut); });
 }

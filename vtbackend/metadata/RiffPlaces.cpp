@@ -72,14 +72,28 @@ void ForgetLoudness(Content& ioChunk) {
     for (std::size_t i = kFirst; i < kEnd; i += 2) ioChunk.Set(i, kUnknown, 2);
 }
 
+/// When the recording began. "bext" tells it too, and gets the time of the packet when the file is saved.
+void ForgetTime(Content& ioChunk) {
+    for (const std::string name : {"TIMESTAMP_SAMPLES_SINCE_MIDNIGHT_HI", "TIMESTAMP_SAMPLES_SINCE_MIDNIGHT_LO",
+                                   "BWF_TIME_REFERENCE_HIGH", "BWF_TIME_REFERENCE_LOW"}) {
+        const std::string last = "</" + name + ">";
+        const std::size_t start = ioChunk.bytes.find("<" + name + ">"), end = ioChunk.bytes.find(last, start);
+        if (start != std::string::npos && end != std::string::npos)
+            ioChunk.bytes.erase(start, end + last.size() - start);
+    }
+}
+
 }  // namespace
 
 void FollowEditInRiffData(MetadataResourceList& ioResources, int inSampleRate, const Follow& inFollow) {
     constexpr std::int64_t kHeader = 8;
     const vidavad::utility::Guid type = MetadataResource::GetGenericWaveMetadataResourceID();
+    const bool isTimeInRecording = std::ranges::any_of(
+        ioResources, [&](const MetadataResourcePtr& inChunk) { return GetChunkCode(*inChunk, type) == "bext"; });
     for (MetadataResourcePtr& resource : ioResources) {
         const std::string code = GetChunkCode(*resource, type);
-        if (code != "smpl" && code != "cart" && code != "bext") continue;
+        const bool tellsTime = code == "iXML" && isTimeInRecording;
+        if (code != "smpl" && code != "cart" && code != "bext" && !tellsTime) continue;
         const auto bytes = ChunkReader(*resource, std::endian::little)
                                .GetText(kHeader, static_cast<std::int64_t>(resource->GetSize()) - kHeader);
         if (!bytes) continue;
@@ -87,6 +101,7 @@ void FollowEditInRiffData(MetadataResourceList& ioResources, int inSampleRate, c
         if (code == "smpl") FollowLoops(chunk, inSampleRate, inFollow);
         if (code == "cart") FollowTimers(chunk, inFollow);
         if (code == "bext") ForgetLoudness(chunk);
+        if (tellsTime) ForgetTime(chunk);
         ChunkWriter writer(code.c_str(), std::endian::little);
         writer.Add(chunk.bytes);
         resource = writer.Finish(type, resource);
