@@ -265,24 +265,33 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
 }
 
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
-    const xmp::FileLock fileLock{File(inPath)};  // or another one replaces it before this one has told of its own
+    // Or another one replaces it before this one has told of its own.
+    const xmp::FileLock fileLock(File(inPath), xmp::FileLock::kChange);
     const SourceFile before = SourceFile::Of(inPath);
     for (SourceIndex i = 0; const auto source = GetAudioFileSource(i); ++i)
         if (source->GetFile().Is(before)) source->KeepMetadata();
     const auto system = Current();
     if (system) system->RecordWithoutMark(before);
-    inReplace();
-    if (!system) return;
-    for (const auto& [index, source] : system->mSources.GetOpen()) {
-        const SourceFile file = source->GetFile();
-        if (!file.Is(before) || file.mark.IsEmpty() || !file.mark.Fits(before.mark)) continue;
-        system->RenewMark(index);
-        if (file.mark.ToNumbers() == before.mark.ToNumbers()) continue;
-        SourceFile changed = source->GetFile();  // by another program before, which must stay known
-        changed.mark.date = file.mark.date;
-        changed.mark.size = file.mark.size;
-        source->SetFile(std::move(changed));
+    const auto renewMarks = [&] {
+        if (!system) return;
+        for (const auto& [index, source] : system->mSources.GetOpen()) {
+            const SourceFile file = source->GetFile();
+            if (!file.Is(before) || file.mark.IsEmpty() || !file.mark.Fits(before.mark)) continue;
+            system->RenewMark(index);
+            if (file.mark.ToNumbers() == before.mark.ToNumbers()) continue;
+            SourceFile changed = source->GetFile();  // by another program before, which must stay known
+            changed.mark.date = file.mark.date;
+            changed.mark.size = file.mark.size;
+            source->SetFile(std::move(changed));
+        }
+    };
+    try {
+        inReplace();
+    } catch (...) {
+        renewMarks();  // a part of the file may have changed
+        throw;
     }
+    renewMarks();
 }
 
 /// Until its new mark is known, its name tells enough: whenever the process is killed, the next run finds it.

@@ -272,7 +272,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWave(const vidavad::UTF16
     file->SetFormat(inFormat);
     if (!inExisting) file->mSystem->TakeNameFromOthers(inPath);
     // Whoever just saves a title may put a new file there, and does so first.
-    const xmp::FileLock lock{vidavad::filesupport::File(inPath)};
+    const xmp::FileLock lock(vidavad::filesupport::File(inPath), xmp::FileLock::kChange);
     std::int64_t length = 0;
     const SourceIndex source = file->mSystem->OpenSource([&](AudioFileSource& ioSource) {
         return ioSource.OpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
@@ -383,7 +383,7 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
     const vidavad::UTF16String path = source->GetDrive()->Ask(Drive::kReading, vidavad::UTF16String(), inChoosePath);
     TakeNameFromOthers(path);
     const auto make = [source, inFile, path] {
-        const xmp::FileLock lock{vidavad::filesupport::File(path)};
+        const xmp::FileLock lock(vidavad::filesupport::File(path), xmp::FileLock::kChange);
         std::int64_t length = 0;
         if (!source->IsToCome() || (source->GetFlags() & kSource_Closed) != 0) return false;  // given up meanwhile
         inFile->SetVirtualFilename(path);  // first: a recording that leaves the file gives it back

@@ -94,7 +94,7 @@ int FerroReader::OpenFile(ExtendedErrorInfo& outError, const std::function<void(
     FerroVideoStreamInfo video;
     {
         // Before a save replaces the file or after it, not between its last look whether somebody reads it and that.
-        const xmp::FileLock lock{filesupport::File(mPath)};
+        const xmp::FileLock lock(filesupport::File(mPath), xmp::FileLock::kRead);
         if (const int result = mPlugIn->Open(mPath, mSettings, opened, settings, video, outError, inTellProgress))
             return result;
     }
@@ -163,7 +163,7 @@ void FerroReader::ReOpenWaveFileForRead() {
 }
 
 bool FerroReader::FollowName() {
-    const xmp::FileLock lock{filesupport::File(mPath)};
+    const xmp::FileLock lock(filesupport::File(mPath), xmp::FileLock::kRead);
     const Session before = GetSession();
     FerroOpenResult opened;
     if (!before || before->GetOpening().HasItsName()) return true;

@@ -1,6 +1,7 @@
 #include "vtbackend/FerroHost/FerroReader.h"
 
 #include "support/FormatFolder.h"
+#include "support/TempFolder.h"
 #include "support/WaveFile.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/core/VideoFormat.h"
@@ -8,11 +9,13 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/VideoFrameContent.h"
+#include "vtbackend/layers/xmp/TXMPFiles.h"
 #include "vtbackend/metadata/MetadataResource.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <future>
 #include <thread>
 
@@ -480,6 +483,24 @@ TEST_F(FerroReaderTest, PicturesAreThoseOfTheFilmThatIsHeard) {
     VideoFrameContent frame;
     EXPECT_TRUE(reader->ReadVideoFrame(0, &frame));
     EXPECT_THAT(script.GetCommands(), ElementsAre(9));  // without an open
+}
+
+TEST_F(FerroReaderTest, ThreadsReadTheTitleOfASongThatIsJustOpened) {
+    const test::TempFolder songs;
+    const std::u16string path = songs / "song.scr";
+    test::WriteFile(path, test::Bytes(100));
+    std::future<bool> title;
+    bool isReadMeanwhile = false;
+    script.answers[5] = [&](void*, void*) {
+        title = std::async(std::launch::async, [&] {
+            return TXMPFiles().OpenFile(vidavad::filesupport::ToNativePath(path), TXMPFiles::kFormat_Unknown,
+                                        TXMPFiles::kOpen_Read);
+        });
+        isReadMeanwhile = title.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_GeneralError};
+    };
+    EXPECT_NE(reader->Initialize(path, error, settings, nullptr, options), 0);
+    EXPECT_TRUE(isReadMeanwhile);
 }
 
 TEST_F(FerroReaderTest, ThreadsHearAFilmWhileOneOfItsPicturesHangs) {

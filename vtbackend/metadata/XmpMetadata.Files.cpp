@@ -5,6 +5,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/WorkMark.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/xmp/Texts.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
@@ -123,6 +124,7 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
     ExtendedErrorInfo error;
     bool isPut = false, hasImages = false;
     const auto write = [&] {
+        const xmp::FileLock lock(File(inPath), xmp::FileLock::kPrepare);
         hasImages = impl.isAlbumArtSet && SupportsAlbumArt(inPath);
         TXMPFiles file;
         const bool isOpen =
@@ -133,11 +135,9 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         if (isPut) file.PutXMP(impl.meta);
         if (!impl.isAlbumArtSet && !impl.albumArts.empty()) hasImages = LacksImages(file);
         if (hasImages) file.WriteAlbumArt(impl.albumArts);
-        file.CloseFile();
+        file.CloseFile([&](const auto& inStep) { afs::AudioFileSystem::ReplaceKeepingAudio(inPath, inStep); });
     };
-    bool isDone = false;
-    afs::AudioFileSystem::ReplaceKeepingAudio(
-        inPath, [&] { isDone = TraceXMPErrors("Error writing XMP file (" + path + ") :", write) && isPut; });
+    bool isDone = TraceXMPErrors("Error writing XMP file (" + path + ") :", write) && isPut;
     // An image has no place beside the file, nor has a packet that the file's own would hide, or that of the next one.
     TXMPMeta metaOfFile;
     if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && File(inPath).Exists() &&

@@ -141,7 +141,7 @@ void FileReplacement::CheckIsFree() const {
     afs::AudioFileSystem::FlushRestoredAudio(mTarget.FullPath());
     try {
         TryWhileOpen([this] {
-            const xmp::FileLock lock(mTarget);
+            const xmp::FileLock lock(mTarget, xmp::FileLock::kChange);
             CheckIsUnused(mTarget);
         });
     } catch (const file_exception& error) {
@@ -177,8 +177,8 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
     mFile.Create(true);
     Hold();
     const vidavad::filesupport::WorkMark mark(inSource);
-    { const xmp::FileLock lock(inSource); }                       // whoever just saves its metadata ends first
-    vidavad::filesupport::IPlatformByteStream(inSource).Close();  // fails while somebody keeps others out
+    { const xmp::FileLock lock(inSource, xmp::FileLock::kPrepare); }  // whoever just saves its metadata ends first
+    vidavad::filesupport::IPlatformByteStream(inSource).Close();      // fails while somebody keeps others out
     // Without a lock: it may be saved over, and this goes on with the old file.
     vidavad::filesupport::IPlatformByteStream source(inSource, vidavad::filesupport::kOpen_Regardless);
     vidavad::filesupport::OPlatformByteStream copy(mFile, vidavad::filesupport::kOpen_Exclusive);
@@ -215,7 +215,7 @@ bool FileReplacement::Commit() {
     CheckIsFree();        // says who has opened it meanwhile
     TryWhileOpen([this] {
         // Who saves a title writes where it found the old one: there must be no other file by then.
-        const xmp::FileLock lock(mTarget);
+        const xmp::FileLock lock(mTarget, xmp::FileLock::kChange);
         CheckIsUnused(mTarget);
         vidavad::filesupport::ReplaceUnlessOpen(mFile, mTarget);
     });

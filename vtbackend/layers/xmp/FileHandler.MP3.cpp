@@ -11,7 +11,6 @@ namespace xmp {
 namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
-using vidavad::filesupport::OPlatformByteStream;
 
 /// The first kind of tags, behind the sound: "TAG" and fields of a fixed length. Some players read nothing else.
 class OldTag {
@@ -20,7 +19,8 @@ public:
 
     void Read(IPlatformByteStream& ioStream) {
         if (ioStream.Length() < kLength) return;
-        std::string bytes = ReadAt(ioStream, static_cast<std::uint64_t>(ioStream.Length() - kLength), kLength);
+        mStart = static_cast<std::uint64_t>(ioStream.Length() - kLength);
+        std::string bytes = ReadAt(ioStream, mStart, kLength);
         if (bytes.starts_with("TAG")) mBytes = std::move(bytes);
     }
 
@@ -40,10 +40,9 @@ public:
         return texts;
     }
 
-    /// False when it says all of it already, as far as it has room.
-    bool SetTexts(const Texts& inTexts) {
-        if (mBytes.empty()) return false;
-        const std::string before = mBytes;
+    /// As far as it has room.
+    void SetTexts(const Texts& inTexts) {
+        if (mBytes.empty()) return;
         const auto get = [&](TextID inID) {
             const auto text = inTexts.find(inID);
             return text == inTexts.end() ? std::string() : text->second;
@@ -62,21 +61,14 @@ public:
         const std::string number = get(TextID::kTrackNumber);
         if (HasTrackNumber() && !isSaid(TextID::kTrackNumber))
             mBytes[kTrackNumber] = static_cast<char>(number.empty() || number.size() > 2 ? 0 : std::stoi(number));
-        if (isSaid(TextID::kGenre)) return mBytes != before;  // also one that has no name here
+        if (isSaid(TextID::kGenre)) return;  // also one that has no name here
         constexpr int kNoGenre = 255;
         int genre = 0;
         while (genre < kNoGenre && ReadGenre(std::to_string(genre)) != get(TextID::kGenre)) ++genre;
         mBytes[kGenre] = static_cast<char>(genre);
-        return mBytes != before;
     }
 
-    void Write(const File& inFile) const {
-        OPlatformByteStream stream(inFile);
-        stream.CurPos(stream.Length() - kLength);
-        stream.WriteBlock(mBytes.data(), mBytes.size());
-        stream.BringToDisk();
-        stream.Close();
-    }
+    Replacement GetPart() const { return {mStart, mStart + mBytes.size(), mBytes}; }
 
 private:
     struct Field {
@@ -90,6 +82,7 @@ private:
     /// It took the last two bytes of the comment.
     bool HasTrackNumber() const { return mBytes[kTrackNumber - 1] == '\0' && mBytes[kTrackNumber] != '\0'; }
 
+    std::uint64_t mStart = 0;
     std::string mBytes;  // empty without a tag
 };
 
@@ -122,17 +115,19 @@ public:
     bool CanWrite(const FileChanges&) const override { return mIsKnown && mTag.CanBeWritten(); }
 
     /// The whole file is written beside the old one, since the sound moves when the tag grows.
-    void Write(const FileChanges& inChanges) override {
+    void Write(const FileChanges& inChanges, const Change& inChange) override {
         if (!CanWrite(inChanges)) throw XMP_Error(XMP_Error::kFileTrouble, "The file has a tag of an unknown kind");
         if (inChanges.images) mTag.SetImages(*inChanges.images);
         if (inChanges.packet) {
             mTag.SetPacket(inChanges.packet->Serialize(0));  // also an empty one hides what lies beside the file
             mTag.SetTexts(inChanges.texts);
+            mOldTag.SetTexts(inChanges.texts);
         }
         const std::string tag = mTag.Write(mTag.Write(0).size() + kSpareBytes);
         if (tag.size() > kLongestTag) throw XMP_Error(XMP_Error::kFileTrouble, "The metadata are too large");
-        ReplaceParts(mFile, {{0, mSoundStart, tag}});
-        if (inChanges.packet && mOldTag.SetTexts(inChanges.texts)) mOldTag.Write(mFile);
+        std::vector<Replacement> parts{{0, mSoundStart, tag}};
+        if (const Replacement oldTag = mOldTag.GetPart(); oldTag.start >= mSoundStart) parts.push_back(oldTag);
+        ReplaceParts(mFile, parts, inChange);
     }
 
 private:

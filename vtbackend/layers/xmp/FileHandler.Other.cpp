@@ -217,15 +217,17 @@ public:
                (!inChanges.packet || inChanges.packet->Serialize(0).size() <= mPacket.size());
     }
 
-    void Write(const FileChanges& inChanges) override {
+    void Write(const FileChanges& inChanges, const Change& inChange) override {
         if (!inChanges.packet) return;
         if (!CanWrite(inChanges)) throw XMP_Error(XMP_Error::kFileTrouble, "The file has no room for the metadata");
-        OPlatformByteStream stream(mFile);
-        if (mIsInterrupted) Replace(stream, mPacket);  // before its second copy goes
         const std::string packet = inChanges.packet->Serialize(mPacket.size());
-        SecondCopy::Write(stream, mEnd, packet, mPlace);
-        Replace(stream, packet);
-        stream.Close();
+        inChange([&] {
+            OPlatformByteStream stream(mFile);
+            if (mIsInterrupted) Replace(stream, mPacket);  // before its second copy goes
+            SecondCopy::Write(stream, mEnd, packet, mPlace);
+            Replace(stream, packet);
+            stream.Close();
+        });
     }
 
 private:

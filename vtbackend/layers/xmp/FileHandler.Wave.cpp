@@ -102,21 +102,27 @@ public:
         return CanAdd(renewals) || FitInPlace(renewals);
     }
 
-    void Write(const FileChanges& inChanges) override {
+    void Write(const FileChanges& inChanges, const Change& inChange) override {
         if (!inChanges.packet) return;
         const std::vector<Renewal> renewals = GetRenewals(inChanges);
+        const Replacement origination = RenewOrigination(inChanges.texts);
         if (CanAdd(renewals)) {
-            OPlatformByteStream stream(mFile);
-            if (GetSize(renewals) > kChunkHeaderSize) Add(stream, renewals);
-            GiveUpOld(stream, renewals);
-            stream.Close();
+            inChange([&] {
+                OPlatformByteStream stream(mFile);
+                if (GetSize(renewals) > kChunkHeaderSize) Add(stream, renewals);
+                GiveUpOld(stream, renewals);
+                if (!origination.bytes.empty()) {
+                    WriteAt(stream, origination.start, origination.bytes);
+                    stream.BringToDisk();
+                }
+                stream.Close();
+            });
         } else if (FitInPlace(renewals)) {
-            ReplaceInPlace(renewals);
+            ReplaceInPlace(renewals, origination, inChange);
         } else {
             throw XMP_Error(XMP_Error::kFileTrouble,
                             "The file is still being written, or has no room for the metadata");
         }
-        RenewOrigination(inChanges.texts);
     }
 
 private:
@@ -320,8 +326,9 @@ private:
         });
     }
 
-    void ReplaceInPlace(const std::vector<Renewal>& inRenewals) const {
-        std::vector<Replacement> parts;
+    void ReplaceInPlace(const std::vector<Renewal>& inRenewals, const Replacement& inOrigination,
+                        const Change& inChange) const {
+        std::vector<Replacement> parts{inOrigination};
         for (const Renewal& renewal : inRenewals) {
             for (const WaveChunk& old : renewal.old) {
                 const bool isRenewed = renewal.write && &old == &renewal.old.back();
@@ -331,7 +338,7 @@ private:
             }
         }
         std::sort(parts.begin(), parts.end(), [](const auto& inA, const auto& inB) { return inA.start < inB.start; });
-        ReplaceParts(mFile, parts);
+        ReplaceParts(mFile, parts, inChange);
     }
 
     // Broadcast recordings
@@ -342,10 +349,12 @@ private:
         return ReadAt(stream, mBroadcast->position + kOriginationDate, kOriginationLength);
     }
 
-    /// In its place. What the packet doesn't say stays: other programs find a recording's place in time by it.
-    void RenewOrigination(const Texts& inTexts) const {
+    /// In its place, which is empty without one. What the packet doesn't say stays: other programs find a recording's
+    /// place in time by it.
+    Replacement RenewOrigination(const Texts& inTexts) const {
         const std::string before = ReadOrigination();
-        if (before.empty()) return;
+        if (before.empty()) return {};
+        const std::uint64_t start = mBroadcast->position + kOriginationDate;
         std::string after = before;
         const auto set = [&](TextID inID, std::uint64_t inStart, std::uint64_t inLength) {
             const auto text = inTexts.find(inID);
@@ -359,11 +368,7 @@ private:
         set(TextID::kOriginationDate, 0, kDateLength);
         set(TextID::kOriginationTime, kDateLength, kTimeLength);
         set(TextID::kTimeReference, kDateLength + kTimeLength, kOffsetLength);
-        if (after == before) return;
-        OPlatformByteStream stream(mFile);
-        WriteAt(stream, mBroadcast->position + kOriginationDate, after);
-        stream.BringToDisk();
-        stream.Close();
+        return after == before ? Replacement{} : Replacement{start, start + after.size(), after};
     }
 
     const File mFile;

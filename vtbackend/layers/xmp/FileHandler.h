@@ -7,8 +7,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -32,18 +32,32 @@ public:
     virtual Texts ReadTexts() { return {}; }  // outside the packet
     virtual std::vector<TXMPAlbumArt> ReadImages() { return {}; }
     virtual bool CanWrite(const FileChanges& inChanges) const = 0;
-    virtual void Write(const FileChanges& inChanges) = 0;
+    using Step = std::function<void()>;
+    using Change = std::function<void(const Step& inStep)>;
+    /// inChange gets the step that changes the file itself, and calls it when nobody else has the file open.
+    virtual void Write(const FileChanges& inChanges, const Change& inChange) = 0;
 };
 
-/// Whoever replaces a file, saves its metadata or reads them, waits for another who does so with the same file.
-/// A thread may take it once more.
+/// What threads of this program do with one file at a time. Each may take it once more, and who reads may go on to
+/// change it, but not two of them.
 class FileLock {
 public:
-    explicit FileLock(const File& inFile);
+    enum Use {
+        kRead,     ///< beside others, also while a change is prepared
+        kPrepare,  ///< a change: one at a time
+        kChange    ///< the file itself, with nobody beside
+    };
+    FileLock(const File& inFile, Use inUse);
+    ~FileLock();
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
 
 private:
-    const std::shared_ptr<std::recursive_mutex> mMutex;  // as long as anybody has the file
-    const std::lock_guard<std::recursive_mutex> mLock;
+    struct Users;
+    static std::shared_ptr<Users> GetUsers(const File& inFile);
+
+    const std::shared_ptr<Users> mUsers;  // as long as anybody has the file
+    const Use mUse;
 };
 
 /// Bytes for a part of a file, which may have another length.
@@ -51,8 +65,8 @@ struct Replacement {
     std::uint64_t start, end;
     std::string bytes;
 };
-/// Parts follow each other as in the file. The old file stays until a whole new one takes its place.
-void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts);
+/// Parts follow each other as in the file. The old file stays until a whole new one takes its place, which is the step.
+void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts, const FileHandler::Change& inChange);
 
 /// The room that a packet gets when it is written in a new place, so that the next changes fit into it.
 inline constexpr std::size_t kSpareBytes = 2048;

@@ -64,12 +64,13 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
 }
 
 /// Packet and texts, which the packet remembers where others keep them too.
-void Write(const File& inFile, std::uint32_t inFormat, xmp::FileChanges ioChanges) {
+void Write(const File& inFile, std::uint32_t inFormat, xmp::FileChanges ioChanges,
+           const xmp::FileHandler::Change& inChange) {
     auto handler = MakeHandler(inFile, inFormat);  // another save may have been there since it was opened
     const bool hasTexts = ioChanges.packet && inFormat != TXMPFiles::kFormat_Unknown;
     if (ioChanges.packet) ioChanges.texts = ChooseTexts(*ioChanges.packet, *handler);
     if (hasTexts) ioChanges.packet = xmp::RememberTexts(*ioChanges.packet, ioChanges.texts);
-    handler->Write(ioChanges);
+    handler->Write(ioChanges, inChange);
     if (!hasTexts) return;
     // Some have no room for a text, or can't be changed: an old one must not be taken for a correction.
     handler = MakeHandler(inFile, inFormat);
@@ -81,13 +82,13 @@ void Write(const File& inFile, std::uint32_t inFormat, xmp::FileChanges ioChange
     if (areAsAsked) return;
     ioChanges.packet = xmp::RememberTexts(*ioChanges.packet, outside);
     ioChanges.images.reset();
-    handler->Write(ioChanges);
+    handler->Write(ioChanges, inChange);
 }
 
 /// Whatever looks into a file has it open for a moment, and nobody can replace it then: those who want to, wait.
 template <class Function>
-auto UseFile(const File& inFile, const Function& inFunction) {
-    const xmp::FileLock lock(inFile);
+auto UseFile(const File& inFile, const Function& inFunction, xmp::FileLock::Use inUse = xmp::FileLock::kRead) {
+    const xmp::FileLock lock(inFile, inUse);
     try {
         return inFunction();
     } catch (const vidavad::filesupport::file_exception& error) {
@@ -155,15 +156,19 @@ void TXMPFiles::WriteAlbumArt(std::vector<TXMPAlbumArt> inImages) {
     mImpl->changes.images = std::move(inImages);
 }
 
-void TXMPFiles::CloseFile() {
+void TXMPFiles::CloseFile(const std::function<void(const Step& inStep)>& inAround) {
     if (!mImpl) return;
     const std::unique_ptr<Impl> file = std::move(mImpl);
     if (!file->changes.packet && !file->changes.images) return;
-    UseFile(file->file, [&] {
+    const auto write = [&] {
         if (vidavad::filesupport::WorkMark::IsOn(file->file))
             throw XMP_Error(XMP_Error::kFileTrouble, "The file is being saved, copied or recorded");
-        Write(file->file, file->format, file->changes);
-    });
+        Write(file->file, file->format, file->changes, [&](const Step& inStep) {
+            const xmp::FileLock lock(file->file, xmp::FileLock::kChange);
+            inAround(inStep);
+        });
+    };
+    UseFile(file->file, write, xmp::FileLock::kPrepare);
 }
 
 std::uint32_t TXMPFiles::CheckFileFormat(const std::string& inPath) {

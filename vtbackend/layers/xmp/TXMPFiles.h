@@ -3,6 +3,7 @@
 #include "vtbackend/layers/xmp/TXMPMeta.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -44,8 +45,10 @@ public:
     void PutXMP(const TXMPMeta& inMeta);
     void WriteAlbumArt(std::vector<TXMPAlbumArt> inImages);  // replaces all; an empty list removes them
     void ReadAlbumArt(std::vector<TXMPAlbumArt>& outImages);
-    /// Writes. Throws when the file could not be brought up to date.
-    void CloseFile();
+    /// Writes. Throws when the file could not be brought up to date. Others read the old metadata until the last step,
+    /// around which inAround may do what belongs to it.
+    using Step = std::function<void()>;
+    void CloseFile(const std::function<void(const Step& inStep)>& inAround = [](const Step& inStep) { inStep(); });
 
     static std::uint32_t CheckFileFormat(const std::string& inPath);
     static bool GetFormatInfo(std::uint32_t inFormat, std::uint32_t& outHandlerFlags);  // false for an unknown format

@@ -12,7 +12,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <functional>
+#include <future>
 #include <string>
 #include <thread>
 #include <vector>
@@ -26,6 +29,7 @@ namespace {
 using xmp::ns::kDublinCore;
 
 int sWritesLeft = -1;  // until the process ends in the midst of one; -1: it goes on
+std::function<void()> sOnWrite;
 
 }  // namespace
 
@@ -33,6 +37,7 @@ int sWritesLeft = -1;  // until the process ends in the midst of one; -1: it goe
 extern "C" ssize_t pwrite(int inFile, const void* inBytes, std::size_t inCount, off_t inPosition) {
     using Function = ssize_t (*)(int, const void*, std::size_t, off_t);
     static const auto next = reinterpret_cast<Function>(::dlsym(RTLD_NEXT, "pwrite"));
+    if (sOnWrite) sOnWrite();
     if (sWritesLeft > 0) --sWritesLeft;
     if (sWritesLeft != 0) return next(inFile, inBytes, inCount, inPosition);
     next(inFile, inBytes, inCount / 2, inPosition);
@@ -603,9 +608,54 @@ TEST(TXMPFilesThreads, SavesOfOneFileWaitForEachOther) {
     EXPECT_EQ(Bytes(file.begin() + 4, file.begin() + 8), size);
 }
 
+TEST(TXMPFilesThreads, TheOldTitleCanBeReadWhileTheNewFileIsWritten) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.mp3";
+    test::WriteFile(path, kSound);
+    ASSERT_TRUE(Save(path, MakePacket("old")));
+    std::vector<std::future<std::string>> titles;
+    sOnWrite = [&] {
+        titles.push_back(std::async(std::launch::async, [&] { return ReadTitle(path); }));
+        EXPECT_EQ(titles.back().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    };
+    ASSERT_TRUE(Save(path, MakePacket("new")));
+    sOnWrite = nullptr;
+    EXPECT_FALSE(titles.empty());
+    for (auto& title : titles) EXPECT_EQ(title.get(), "old");
+    EXPECT_EQ(ReadTitle(path), "new");
+}
+
+/// What was found out about a file holds until it is let go, whoever else wants to change it.
+TEST(TXMPFilesThreads, NobodyReadsAFileThatIsChanged) {
+    using xmp::FileLock;
+    const vidavad::filesupport::File file(u"/some/song");
+    int version = 0;  // odd while it is changed
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 6; ++i) {
+        threads.emplace_back([&, i] {
+            for (int k = 0; k < 300; ++k) {
+                const FileLock lock(file, i < 3 ? FileLock::kRead : FileLock::kPrepare);
+                const int before = version;
+                const FileLock again(file, FileLock::kRead);
+                if (i == 5) {
+                    const FileLock alone(file, FileLock::kChange);
+                    ++version;
+                    const FileLock inside(file, FileLock::kRead);
+                    ++version;
+                } else {
+                    EXPECT_EQ(version, before);
+                    EXPECT_EQ(version % 2, 0);
+                }
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(version, 600);
+}
+
 TEST(TXMPFiles, ASlowSaveKeepsNobodyWaitingForOtherFiles) {
     const test::TempFolder folder;
-    const xmp::FileLock slow(vidavad::filesupport::File(folder / "slow.mp3"));
+    const xmp::FileLock slow(vidavad::filesupport::File(folder / "slow.mp3"), xmp::FileLock::kChange);
     for (int i = 0; i < 300; ++i) {
         const std::u16string path = folder / (std::to_string(i) + ".mp3");
         test::WriteFile(path, Bytes{0xFF, 0xFB, 0x90, 0} + Bytes(500, 7));
