@@ -288,7 +288,8 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
             PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
         }
         if (isRunning)
-            mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since};
+            mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since,
+                                                                      copy.loop};
     }
 }
 
@@ -317,9 +318,13 @@ std::int64_t AudioSourceChannel::GrowBlock(std::int64_t inStart, Piece inBlock, 
     return end;
 }
 
-void AudioSourceChannel::BeginTake(const AudioSource::Ptr& inSource, std::int64_t inStart) {
+void AudioSourceChannel::BeginTake(const RunningTake& inTake) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::BeginTake");
-    mTakes.push_back({inSource, 0, inStart, inStart});
+    const auto isPassBefore = [&](const RunningTake& inPass) {
+        return inPass.source->GetFile() == inTake.source->GetFile();
+    };
+    if (inTake.count > 0 && std::erase_if(mTakes, isPassBefore) == 0) return;  // it has ended
+    mTakes.push_back(inTake);
 }
 
 /// What joins the samples before it makes their block longer: a take is one, however often it grows.
@@ -362,7 +367,7 @@ std::vector<RunningTake> AudioSourceChannel::GetTakes() const {
 void AudioSourceChannel::MoveTakes(std::int64_t inStart, std::int64_t inEnd, std::int64_t inCount) {
     const std::int64_t end = inStart + inCount;
     for (RunningTake& take : mTakes)
-        for (std::int64_t* const place : {&take.start, &take.end})
+        for (std::int64_t* const place : {&take.start, &take.end, &take.loop.start, &take.loop.end})
             *place = *place >= inEnd ? *place + end - inEnd : std::min(*place, end);
 }
 

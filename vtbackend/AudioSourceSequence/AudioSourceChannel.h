@@ -78,7 +78,7 @@ public:
     bool Trim(std::int64_t inAmount);  // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
     bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
-    void BeginTake(const AudioSource::Ptr& inSource, std::int64_t inStart);
+    void BeginTake(const RunningTake& inTake);
     /// Puts in what has come to it, with the peaks of that, over what is there. Returns where; empty without the take.
     vidavad::value_range<std::int64_t> GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
     void EndTake(const AudioSource::Ptr& inSource);

@@ -69,10 +69,12 @@ void AudioSourceSequence::NotifyRecordingDataAdded(std::int64_t inPosition, std:
         [document = Ptr(this), inPosition, inCount] { document->mRecordingDataAdded(document, inPosition, inCount); });
 }
 
-void AudioSourceSequence::BeginTake(const TakeSources& inSources, std::int64_t inStart) {
+void AudioSourceSequence::BeginTake(const TakeSources& inSources, std::int64_t inStart, const Range& inLoop,
+                                    std::int64_t inRecorded) {
     const EditLock lock(mChannelMapLock);
     for (const auto& [index, source] : inSources)
-        if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->BeginTake(source, inStart);
+        if (const AudioSourceChannel::Ptr channel = FindChannel(index))
+            channel->BeginTake({source, inRecorded, inStart, inStart, inLoop});
 }
 
 bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks) {

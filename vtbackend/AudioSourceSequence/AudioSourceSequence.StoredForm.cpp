@@ -4,6 +4,7 @@
 #include "vtbackend/core/AudioFormatSerialization.h"
 #include "vtbackend/layers/vidavad/Config.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <tuple>
@@ -74,6 +75,9 @@ void WriteTake(const RunningTake& inTake, SourceWriter& ioSources, PropList& out
     outTake.SetValue("SourceSampleOffset", inTake.count);
     outTake.SetValue("AudioSource", ioSources.GetNumber(*inTake.source));
     outTake.SetValue("SourceChannel", static_cast<std::uint32_t>(inTake.source->GetCurrentChannelIndex()));
+    if (inTake.loop.end <= inTake.loop.start) return;
+    outTake.SetValue("LoopStart", inTake.loop.start);
+    outTake.SetValue("LoopEnd", inTake.loop.end);
 }
 
 /// Restores what pieces read, with silence in the place of what is missing: one file that is away must not take the
@@ -139,7 +143,8 @@ bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceB
     return true;
 }
 
-/// The take went on after the document was stored.
+/// The take went on after the document was stored. In a loop each pass goes over the one before: its length is all that
+/// is left of them.
 void PutLastMoments(const PropList& inTake, SourceReader& ioSources, AudioSourceChannel& ioChannel) {
     std::int64_t start = 0, offset = 0;
     std::uint32_t number = 0, sourceChannel = 0;
@@ -152,7 +157,20 @@ void PutLastMoments(const PropList& inTake, SourceReader& ioSources, AudioSource
     const std::int64_t count = source->GetSampleCount();
     if (start < 0 || start > kLastPosition || offset < 0 || offset >= count) return;
     ioChannel.ExtendSilence(start);
-    ioChannel.AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count - offset, offset, source), true);
+    std::int64_t loopStart = 0, loopEnd = 0;
+    const bool loops = inTake.GetValue("LoopStart", loopStart) && inTake.GetValue("LoopEnd", loopEnd) &&
+                       loopStart >= 0 && loopStart < loopEnd && start <= loopEnd && loopEnd <= kLastPosition;
+    const auto put = [&](std::int64_t inStart, std::int64_t inMost) {
+        const std::int64_t end = inStart + std::min(count - offset, inMost);
+        if (inStart < end) ioChannel.AddAudioSourceBlock(AudioSourceBlock::Create(inStart, end, offset, source), true);
+        offset += end - inStart;
+    };
+    if (!loops) return put(start, kLastPosition);
+    put(start, loopEnd - start);
+    const std::int64_t length = loopEnd - loopStart, passed = std::max<std::int64_t>(count - offset - length, 0);
+    offset += passed;
+    put(loopStart + passed % length, length - passed % length);
+    put(loopStart, length);
 }
 
 AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {

@@ -174,7 +174,9 @@ public:
     bool IsFormatHeld() const { return mFormatHold.use_count() > 1; }
     /// Until its end the document knows where the take goes on, whatever is edited meanwhile. Who takes an edit back
     /// gets all that has been recorded since, too.
-    void BeginTake(const TakeSources& inSources, std::int64_t inStart);
+    /// In a loop each pass is a take of its own: it begins behind so many recorded samples, and ends the one before.
+    void BeginTake(const TakeSources& inSources, std::int64_t inStart,
+                   const vidavad::value_range<std::int64_t>& inLoop = {}, std::int64_t inRecorded = 0);
     /// Puts in what has come to the sources, over what is there. The peaks of that are by channel too.
     bool GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks);
     /// From its first to its last sample; empty when it has ended.

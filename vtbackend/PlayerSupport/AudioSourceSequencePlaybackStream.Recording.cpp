@@ -59,6 +59,7 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
     mWritePosition = mHeardSince = kNone;
     mJoinsPlayback = JoinsPlayback();
+    mJoinsPasses = mDocument->GetDuration() == 0 && GetPunchInTime() == kNone && GetPunchOutTime() == kNone;
     mTake = std::make_shared<Take>(mDocument, file);
     mRecordingEnd = kNone;
     if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
@@ -107,28 +108,24 @@ void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::
     for (std::int64_t time = std::max<std::int64_t>(start, mHeardSince); time < end;) {
         const HeardTimeline::Piece piece = heard.Find(time);
         const std::int64_t next = std::min(piece.end, end);
-        if (piece.isHeard) PutPlayedInput(inChannels, time - start, piece.GetPosition(time), next - time);
+        const bool isPlaced = mWritePosition == kNone || (piece.isInLoop && !mJoinsPasses);
+        const std::int64_t position = isPlaced ? piece.GetPosition(time) : mWritePosition.load();
+        if (piece.isHeard) PutPlayedInput(inChannels, time - start, position, next - time);
         time = next;
     }
 }
 
-/// What lies before the punch-in or, because of the offset, before the document is left out.
+/// What lies outside the punch range or, because of the offset, before the document is left out.
 void AudioSourceSequencePlaybackStream::PutPlayedInput(float** inChannels, std::int64_t inStart,
                                                        std::int64_t inPosition, std::int64_t inCount) {
-    const std::int64_t punchIn = GetPunchInTime(), punchOut = GetPunchOutTime();
-    std::int64_t skip = 0;
-    if (mWritePosition == kNone) {
-        const std::int64_t first = std::max<std::int64_t>(mInputSourceOffset, punchIn == kNone ? 0 : punchIn);
-        skip = std::max<std::int64_t>(first - inPosition, 0);
-        if (skip >= inCount) return;
-        mWritePosition = inPosition + skip;
-    }
-    std::int64_t count = inCount - skip;
-    if (punchOut != kNone && !IsLooping()) count = std::min(count, punchOut - mWritePosition);
-    if (count <= 0) return;
-    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + inStart + skip;
-    if (!PutAudioData(mWritePosition, count, mShiftedChannels.data())) MarkDroppedSamplesDuringRecording();
-    mWritePosition += count;
+    const std::int64_t punchIn = GetPunchInTime();
+    const std::int64_t first = std::max({inPosition, mInputSourceOffset.load(), punchIn == kNone ? 0 : punchIn});
+    const std::int64_t end = std::min(inPosition + inCount, GetPunchOutTime());
+    if (end <= first) return;
+    const std::int64_t skip = inStart + first - inPosition;
+    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + skip;
+    if (!PutAudioData(first, end - first, mShiftedChannels.data())) MarkDroppedSamplesDuringRecording();
+    mWritePosition = end;
 }
 
 // ---- Into the document, on the control thread
@@ -145,15 +142,22 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
         channels.push_back(mInputChannelMap[static_cast<std::ptrdiff_t>(c)] != -1);
     const std::shared_ptr<Take> take = mTake;
     if (!take) return;
-    take->Grow(inPosition - mInputSourceOffset, channels);
+    take->Grow(inPosition - mInputSourceOffset, channels, GetLoopOfTake());
     if (take == mTake) take->ReserveRoom(GetReserveEnd(take->GetEnd()));  // else a listener has ended it
+}
+
+auto AudioSourceSequencePlaybackStream::GetLoopOfTake() const -> vidavad::value_range<std::int64_t> {
+    if (!IsLooping() || mJoinsPasses) return {};
+    const std::int64_t punchIn = GetPunchInTime(), offset = mInputSourceOffset;
+    const std::int64_t start = std::max({GetLoopBackTime(), offset, punchIn == kNone ? 0 : punchIn});
+    return {start - offset, std::min(GetEndTime(), GetPunchOutTime()) - offset};
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
 /// them when these are nearly reached.
 std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd) const {
     if (GetStopAtEndTime() && HasEndTime()) return GetEndTime() - mInputSourceOffset;
-    if (IsStopPending() || !IsRecording()) return inEnd;
+    if (IsStopPending() || !IsRecording() || GetLoopOfTake() != Take::Range()) return inEnd;
     constexpr std::int64_t kStepSeconds = 10, kLeastSeconds = 2;
     const std::int64_t rate = mDocument->GetSampleRate(), step = kStepSeconds * rate;
     const std::int64_t rest = step - inEnd % step;

@@ -155,7 +155,7 @@ void AudioSourceSequencePlaybackStream::OnAudioChanged(std::int64_t inReplaced, 
     SetDuration(duration);
     if (GetPrefetchStream()) GetPrefetchStream()->SetDuration(duration);
     if (IsRecording()) {
-        if (HasEndTime() && inAdded > inReplaced && duration > GetEndTime() && !GetStopAtEndTime())
+        if (HasEndTime() && !IsLooping() && inAdded > inReplaced && duration > GetEndTime() && !GetStopAtEndTime())
             SetEndTime(duration);
     } else if (GetPrefetchStream()) {
         GetPrefetchStream()->Flush();

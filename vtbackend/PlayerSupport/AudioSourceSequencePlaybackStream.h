@@ -27,7 +27,8 @@ class Take;
 /// Plays a waveform document and records into it.
 ///
 /// A take lies where it was played: its first sample where that was heard, less the input source offset, and the others
-/// behind it, whatever loops and jumps there are. In its file it begins at 0.
+/// behind it, whatever jumps there are. In a loop each sample lies where it was heard, over the pass before; only in a
+/// document without audio the passes follow each other. In its file the take begins at 0.
 ///
 /// The source is split by topic: .cpp plays, .Recording.cpp records.
 class AudioSourceSequencePlaybackStream : public AudioSequencePlaybackStream, public AudioContentWriter {
@@ -98,6 +99,7 @@ private:
     void CreateInputSource();
     bool IsPlayedToMusic() const;  // else nothing that comes in is left out
     void PutPlayedInput(float** inChannels, std::int64_t inStart, std::int64_t inPosition, std::int64_t inCount);
+    vidavad::value_range<std::int64_t> GetLoopOfTake() const;  // empty unless each pass goes over the one before
     std::int64_t GetReserveEnd(std::int64_t inEnd) const;
     void OnAudioInputSourceReady(const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile);
 
@@ -118,7 +120,7 @@ private:
 
     // The render side's
     std::atomic<std::int64_t> mInputSourceOffset{0};
-    std::atomic<bool> mJoinsPlayback{false};
+    std::atomic<bool> mJoinsPlayback{false}, mJoinsPasses{false};
     std::atomic<std::int64_t> mHeardSince{kNone};     // the device's time, since when it could be played to
     std::atomic<std::int64_t> mWritePosition{kNone};  // of the next sample, when there was a first one
     std::vector<float*> mShiftedChannels;

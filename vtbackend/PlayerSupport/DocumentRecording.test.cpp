@@ -132,7 +132,101 @@ TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
     player->Record();
     Run(5000, 1000, input);
     player->StopSynchronous(true, true);
-    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 5000, 29700));
+    ExpectSame(test::ReadAll(*document), Overwrite(Overwrite(before, input, 0, 300, 29700), input, 300, 4700, 20000));
+}
+
+/// He tries a passage again and again, from rest or while it plays, jumps in it, and may go on behind it in the end.
+/// Each pass goes over the one before, and all else stays as it was.
+TEST_F(DocumentRecordingThreads, InALoopEachSampleLiesWhereItWasHeard) {
+    constexpr std::int64_t kLongest = 1000, kDelay = 1300 + 1500 + kLongest, kMost = 60000;
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    lumaudiodevice::UseManualDevice({.inputLayout = stereo,
+                                     .outputLayout = stereo,
+                                     .inputLatency = 1300,
+                                     .outputLatency = 1500,
+                                     .cycleLatency = kLongest});
+    for (unsigned seed = 1; seed <= 100 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto pick = [&](std::int64_t inBelow) { return static_cast<std::int64_t>(random() % inBelow); };
+        const Channels input{MakeNoise(kMost, seed), MakeNoise(kMost, seed + 1)};
+        Channels expected = test::ReadAll(*document);
+        result.reset();
+        const std::int64_t loopBack = pick(50000), loopEnd = loopBack + 50 + pick(20000);
+        const std::int64_t punchIn = loopBack + pick(loopEnd - loopBack);
+        const std::int64_t punchOut = punchIn + 1 + pick(loopEnd - punchIn);
+        const bool isPunched = pick(2) == 0, joins = pick(2) == 0;
+        player->SetLoopBackTime(loopBack);
+        player->SetEndTime(loopEnd);
+        player->SetLooping(true);
+        Stream().SetPunchInTime(isPunched ? punchIn : zedevirav::Playable::kInvalidPunchTime);
+        Stream().SetPunchOutTime(isPunched ? punchOut : zedevirav::Playable::kInvalidPunchTime);
+        player->SetPosition(loopBack + pick(loopEnd - loopBack));
+
+        std::vector<std::int64_t> heard;  // where, by the device's time
+        const auto run = [&](std::int64_t inCycles) {
+            for (; inCycles > 0; --inCycles) {
+                const std::int64_t cycle = 1 + pick(kLongest), done = std::ssize(heard);
+                std::int64_t position = player->GetPosition();
+                for (std::int64_t i = 0; i < cycle; ++i, ++position) {
+                    if (Stream().IsLooping() && position == loopEnd) position = loopBack;
+                    heard.push_back(position);
+                }
+                Run(cycle, cycle,
+                    {{input[0].begin() + done, input[0].end()}, {input[1].begin() + done, input[1].end()}});
+            }
+        };
+        if (joins) {
+            player->Play();
+            run(1 + pick(10));
+        }
+        const std::int64_t first = std::ssize(heard);
+        player->Record();
+        run(1 + pick(20));
+        if (pick(2) == 0) player->SetPosition(loopBack + pick(loopEnd - loopBack));
+        run(1 + pick(20));
+        if (pick(3) == 0) player->SetLooping(false);
+        run(pick(10));
+        player->StopSynchronous(true, true);
+
+        std::int64_t since = first, start = kLength, end = 0;
+        while (since > 0 && heard[since - 1] + 1 == heard[since]) --since;
+        const std::int64_t delay = joins || isPunched ? kDelay : 0;
+        for (std::int64_t i = std::max(first, since + delay); i < std::ssize(heard); ++i) {
+            const std::int64_t position = heard[i - delay];
+            if (isPunched && (position < punchIn || position >= punchOut)) continue;
+            for (std::size_t c = 0; c < 2; ++c) expected[c][position] = input[c][i];
+            start = std::min(start, position);
+            end = std::max(end, position + 1);
+        }
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->length, std::max<std::int64_t>(end - start, 0));
+        EXPECT_EQ(result->start, end > 0 ? start : 0);
+        ExpectSame(test::ReadAll(*document), expected);
+    }
+}
+
+/// What came in after the document was stored is in the file of the take.
+TEST_F(DocumentRecordingThreads, AfterACrashWhatWasRecordedInALoopIsStillInIt) {
+    player->SetLoopBackTime(20000);
+    player->SetEndTime(29700);
+    player->SetLooping(true);
+    for (const std::int64_t since : {1000, 12000, 45000}) {
+        SCOPED_TRACE(since);
+        result.reset();
+        const Channels input{MakeNoise(45000, 5), MakeNoise(45000, 6)};
+        player->SetPosition(25000);
+        player->Record();
+        Run(7000, 1000, input);
+        store.PumpUntil([&] { return !document->GetAudioSourceChannel(0)->GetTakes().empty(); });
+        vidavad::proplist::PropList stored;
+        document->SerializeOut(stored);
+        Run(since, 1000, input);
+        player->StopSynchronous(true, true);
+        const auto restored = AudioSourceSequence::CreateFromSerialized(stored);
+        ASSERT_TRUE(restored);
+        ExpectSame(test::ReadAll(*restored), test::ReadAll(*document));
+    }
 }
 
 /// It is played at normal speed from the punch-in on, whatever is left of the other one. What was played to that has no

@@ -73,8 +73,9 @@ void PlayerAudioFileInterface::Reset() {
     if (mFile) mFormat = mFile->GetFormat();
     mTakesLastRoom = false;
     MakeTemporaryFile();
-    TakeWrittenAudio();
-    mTakenEnd = 0;
+    const std::lock_guard lock(mPeaksLock);
+    mStretches.clear();
+    mTakenEnd = mMeasuredShift = mShift = 0;
 }
 
 bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64_t inCount,
@@ -99,28 +100,32 @@ void PlayerAudioFileInterface::TellOfRefusal() {
     if (!std::exchange(mIsRefusalTold, true)) AudioFileSystem::SignalDirectWriteOutOfSpace();
 }
 
-/// What was left out before the position is silent.
+/// What was left out before the position is silent, unless a loop has turned there.
 void PlayerAudioFileInterface::Measure(std::int64_t inPosition, std::int64_t inCount,
                                        const std::vector<float*>& inChannels) {
     const std::lock_guard lock(mPeaksLock);
-    if (mPeaks.empty()) mPeaks = pk::CreatePeakChannels(inChannels.size(), mTakenEnd);
+    const bool isElsewhere = std::exchange(mMeasuredShift, mShift) != mShift;
+    if (isElsewhere || mStretches.empty()) {
+        const std::int64_t start = isElsewhere ? inPosition : mTakenEnd;
+        mStretches.push_back({start, mShift, pk::CreatePeakChannels(inChannels.size(), start)});
+    }
     for (std::size_t c = 0; c < inChannels.size(); ++c) {
-        const std::int64_t end = mPeaks[c]->GetDuration();
-        mPeaks[c]->AddSilentAudioData(end, inPosition - end);
-        mPeaks[c]->AddAudioData(inPosition, inCount, inChannels[c]);
+        pk::PeakChannel& peaks = *mStretches.back().peaks[c];
+        const std::int64_t end = peaks.GetDuration();
+        peaks.AddSilentAudioData(end, inPosition - end);
+        peaks.AddAudioData(inPosition, inCount, inChannels[c]);
     }
 }
 
 auto PlayerAudioFileInterface::TakeWrittenAudio() -> WrittenAudio {
     const std::lock_guard lock(mPeaksLock);
-    WrittenAudio written;
-    for (const pk::PeakChannel::Ptr& peaks : mPeaks) {
-        written.start = mTakenEnd;
-        written.count = peaks->GetDuration() - mTakenEnd;
+    if (mStretches.empty()) return {};
+    const Stretch& next = mStretches.front();
+    mTakenEnd = next.peaks[0]->GetDuration();
+    WrittenAudio written{next.start, mTakenEnd - next.start, next.shift, {}};
+    for (const pk::PeakChannel::Ptr& peaks : next.peaks)
         written.peaks.push_back(peaks->GetRange(written.start, written.count));
-    }
-    mPeaks.clear();
-    mTakenEnd += written.count;
+    mStretches.pop_front();
     return written;
 }
 

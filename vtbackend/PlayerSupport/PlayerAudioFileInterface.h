@@ -8,6 +8,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -47,13 +48,14 @@ public:
     std::int64_t GetSampleCount() override;
     void EndWrite() override;
     void PrepareForLastWrites() override { mTakesLastRoom = true; }
+    void SetShift(std::int64_t inShift) override { mShift = inShift; }
 
-    /// Samples that follow each other in the file, and the peaks of each channel.
+    /// Samples that follow each other in the file and on the timeline, and the peaks of each channel.
     struct WrittenAudio {
-        std::int64_t start = 0, count = 0;
+        std::int64_t start = 0, count = 0, shift = 0;
         std::vector<pk::PeakData::Ptr> peaks;
     };
-    /// What has been written since the last call.
+    /// What has been written since the last call, up to the next turn of a loop.
     WrittenAudio TakeWrittenAudio();
 
     const FilePtr& GetVirtualAudioFile() const { return mFile; }  // null when there was no room for one
@@ -71,9 +73,15 @@ private:
     FilePtr mFile;
     bool mIsRefusalTold = false;  // until a write succeeds
     bool mTakesLastRoom = false;
+    std::int64_t mShift = 0;
 
-    std::mutex mPeaksLock;                     ///< guards what follows
-    std::vector<pk::PeakChannel::Ptr> mPeaks;  ///< of what nobody has taken yet; empty when there is nothing
+    struct Stretch {
+        std::int64_t start, shift;
+        std::vector<pk::PeakChannel::Ptr> peaks;
+    };
+    std::mutex mPeaksLock;            ///< guards what follows
+    std::deque<Stretch> mStretches;   ///< of what nobody has taken yet
+    std::int64_t mMeasuredShift = 0;  ///< the last one
     std::int64_t mTakenEnd = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vtb {
@@ -15,18 +16,37 @@ Take::Take(DocumentPtr inDocument, FilePtr inFile)
 
 Take::~Take() = default;
 
-void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
-    for (std::uint64_t c = 0; c < inChannels.size(); ++c)
-        if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
-    mDocument->BeginTake(mSources, inPosition);
+auto Take::GetPlace() const -> Range {
+    if (mLastPlace) return *mLastPlace;
+    const Range place = mDocument->GetPlaceOfTake(mSources);
+    if (!mEarlierPasses) return place;
+    return {std::min(place.start, mEarlierPasses->start), std::max(place.end, mEarlierPasses->end)};
 }
 
-void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
+void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
+    for (std::uint64_t c = 0; c < inChannels.size(); ++c)
+        if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
+    mFirstPosition = inPosition;
+    mDocument->BeginTake(mSources, inPosition, inLoop);
+}
+
+/// For the document, each pass is a take of its own: an undo brings back no more than belongs to the place.
+void Take::Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop) {
+    mEarlierPasses = GetPlace();
+    mShift = inNext.shift;
+    for (auto& [channel, source] : mSources)
+        source = AudioSource::Create(source->GetFile(), source->GetCurrentChannelIndex());
+    mDocument->BeginTake(mSources, mFirstPosition + inNext.start + mShift, inLoop, inNext.start);
+}
+
+void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
     if (!mFile || !mFile->GetVirtualAudioFile()) return;
-    if (mSources.empty()) Begin(inPosition, inChannels);
+    if (mSources.empty()) Begin(inPosition, inChannels, inLoop);
     // A listener may stop the recording, which comes back here, and finds only what has been written since.
-    for (auto written = mFile->TakeWrittenAudio(); written.count > 0; written = mFile->TakeWrittenAudio())
+    for (auto written = mFile->TakeWrittenAudio(); written.count > 0; written = mFile->TakeWrittenAudio()) {
+        if (written.shift != mShift) Turn(written, inLoop);
         mDocument->GrowTake(mSources, written.peaks);
+    }
 }
 
 void Take::ReserveRoom(std::int64_t inEnd) {

@@ -17,11 +17,12 @@ namespace vtb {
 /// One recording into a document, from its first sample to its last.
 ///
 /// The thread for recording writes the file. What has come to it goes into the document here, on the main thread: as
-/// much as there is, whenever somebody asks. The document knows where.
+/// much as there is, whenever somebody asks. The document knows where. Each pass of a loop goes over the one before.
 class Take {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
     using FilePtr = boost::intrusive_ptr<PlayerAudioFileInterface>;
+    using Range = vidavad::value_range<std::int64_t>;
 
     /// A file may be null: then nothing comes into the document.
     Take(DocumentPtr inDocument, FilePtr inFile);
@@ -32,7 +33,7 @@ public:
     const FilePtr& GetFile() const { return mFile; }
     /// Puts in what has been written, maybe nothing yet. The first call tells where the take begins, and which channels
     /// it has, by their place in file and document.
-    void Grow(std::int64_t inPosition, const std::vector<bool>& inChannels);
+    void Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop = {});
     /// The document is shown to be longer than its audio.
     void ReserveRoom(std::int64_t inEnd);
     void End();
@@ -44,17 +45,17 @@ public:
     const AudioSelection& GetDocumentBefore() const { return mDocumentBefore; }
 
 private:
-    using Range = vidavad::value_range<std::int64_t>;
-
-    Range GetPlace() const { return mLastPlace ? *mLastPlace : mDocument->GetPlaceOfTake(mSources); }
-    void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels);
+    Range GetPlace() const;
+    void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop);
+    void Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop);
 
     const DocumentPtr mDocument;
     const FilePtr mFile;
     std::shared_ptr<const void> mFormatHold;
     AudioSelection mDocumentBefore;
-    AudioSourceSequence::TakeSources mSources;  ///< none before it begins
-    std::optional<Range> mLastPlace;
+    AudioSourceSequence::TakeSources mSources;    ///< none before it begins
+    std::int64_t mFirstPosition = 0, mShift = 0;  ///< see AudioFileInterface::SetShift
+    std::optional<Range> mEarlierPasses, mLastPlace;
 };
 
 }  // namespace vtb

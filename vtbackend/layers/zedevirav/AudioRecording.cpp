@@ -38,7 +38,7 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
         if (!mHasBegun) mStart = inPosition;
         mHasBegun = true;
         isKept = GetRoom() >= inCount;
-        if (isKept) Append(inCount, inChannels);
+        if (isKept) Append(inCount, inChannels, inPosition - mStart - mPassed);
         mPassed += inCount;
     }
     mIsPutting.store(false, std::memory_order_release);
@@ -46,10 +46,11 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
     return isKept;
 }
 
-void AudioRecording::Append(std::int64_t inCount, const float* const* inChannels) {
+void AudioRecording::Append(std::int64_t inCount, const float* const* inChannels, std::int64_t inShift) {
     for (std::int64_t done = 0; done < inCount;) {
         const std::int64_t start = mPassed + done;
-        if (mLast->size == RecordBuffer::kLength || mLast->start + mLast->size != start) TakeNextBuffer(start);
+        if (mLast->size == RecordBuffer::kLength || mLast->start + mLast->size != start || mLast->shift != inShift)
+            TakeNextBuffer(start, inShift);
         const std::int64_t size = mLast->size, count = std::min(inCount - done, RecordBuffer::kLength - size);
         for (std::size_t c = 0; c < mChannels; ++c) {
             float* const target = mLast->samples.GetBuffers()[c] + size;
@@ -64,12 +65,13 @@ void AudioRecording::Append(std::int64_t inCount, const float* const* inChannels
     }
 }
 
-void AudioRecording::TakeNextBuffer(std::int64_t inStart) {
+void AudioRecording::TakeNextBuffer(std::int64_t inStart, std::int64_t inShift) {
     RecordBuffer* buffer = mFree;
     while (!mFree.compare_exchange_weak(buffer, buffer->next)) {
     }  // only this side takes any
     --mFreeCount;
     buffer->start = inStart;
+    buffer->shift = inShift;
     buffer->size = 0;
     buffer->next = nullptr;
     const bool isCutShort = mLast->size < RecordBuffer::kLength;
@@ -129,6 +131,7 @@ auto AudioRecording::Serve() -> Result {
 bool AudioRecording::WriteUpTo(std::int64_t inEnd, bool inHasMoreTries) {
     const std::int64_t done = inHasMoreTries ? mDone : std::exchange(mDone, inEnd);
     if (!inHasMoreTries && mSource->mFile) mSource->mFile->PrepareForLastWrites();
+    if (mSource->mFile) mSource->mFile->SetShift(mFirst->shift);
     const auto write = [&] {
         std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
         for (float*& channel : channels) channel += done;

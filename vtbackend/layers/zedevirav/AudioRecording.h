@@ -19,6 +19,7 @@ struct RecordBuffer {
     explicit RecordBuffer(std::size_t inChannels) : samples(inChannels, kLength) {}
 
     std::int64_t start = 0;             ///< in the recording
+    std::int64_t shift = 0;             ///< see AudioFileInterface::SetShift
     std::atomic<std::int64_t> size{0};  ///< grows while the device fills it
     std::atomic<RecordBuffer*> next{nullptr};
     const ScopedAudioBuffer samples;
@@ -40,7 +41,7 @@ public:
     AudioRecording& operator=(const AudioRecording&) = delete;
 
     // ---- The render side, one thread at a time
-    /// Only the position of the first sample counts: what follows is joined to it. False: there is no room.
+    /// False: there is no room.
     bool Put(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels);
 
     // ---- The control side
@@ -78,8 +79,8 @@ public:
 private:
     using Clock = std::chrono::steady_clock;  // the disk's time, whatever the engine's clock does
 
-    void Append(std::int64_t inCount, const float* const* inChannels);
-    void TakeNextBuffer(std::int64_t inStart);
+    void Append(std::int64_t inCount, const float* const* inChannels, std::int64_t inShift);
+    void TakeNextBuffer(std::int64_t inStart, std::int64_t inShift);
     std::int64_t GetRoom() const { return mFreeCount * RecordBuffer::kLength; }
     bool WriteUpTo(std::int64_t inEnd, bool inHasMoreTries);
     void SetFree(RecordBuffer& ioBuffer);

@@ -7,7 +7,7 @@
 
 namespace zedevirav {
 
-void HeardTimeline::Add(std::int64_t inTime, std::int64_t inPosition, std::int64_t inCount) {
+void HeardTimeline::Add(std::int64_t inTime, std::int64_t inPosition, std::int64_t inCount, bool inIsInLoop) {
     const bool isBroken = std::exchange(mIsBroken, false);
     if (mAdded == 0) {
         const auto device = lumaudiodevice::GetCurrentDevice();
@@ -17,7 +17,7 @@ void HeardTimeline::Add(std::int64_t inTime, std::int64_t inPosition, std::int64
         last.end += inCount;
         return;
     }
-    mPieces[mAdded++ % kMost] = {inTime, inTime + inCount, inPosition, true};
+    mPieces[mAdded++ % kMost] = {inTime, inTime + inCount, inPosition, true, inIsInLoop};
 }
 
 auto HeardTimeline::Find(std::int64_t inTime) const -> Piece {
@@ -28,7 +28,7 @@ auto HeardTimeline::Find(std::int64_t inTime) const -> Piece {
         if (inTime >= piece.start) return piece;
         next = piece.start;
     }
-    return {inTime, next, 0, false};
+    return {inTime, next};
 }
 
 }  // namespace zedevirav

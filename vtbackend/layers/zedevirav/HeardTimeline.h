@@ -17,6 +17,7 @@ public:
         std::int64_t start = 0, end = 0;  ///< of the device's time, in samples
         std::int64_t position = 0;        ///< on the timeline
         bool isHeard = false;
+        bool isInLoop = false;  ///< it began where playback moves about by itself
 
         std::int64_t GetPosition(std::int64_t inTime) const { return position + inTime - start; }
     };
@@ -26,7 +27,7 @@ public:
     /// Playback pauses, however shortly.
     void Break() { mIsBroken = true; }
     /// Joins the piece before, unless there was a jump, a turn or a pause.
-    void Add(std::int64_t inTime, std::int64_t inPosition, std::int64_t inCount);
+    void Add(std::int64_t inTime, std::int64_t inPosition, std::int64_t inCount, bool inIsInLoop);
 
     /// The piece in which a time lies, or the silence from there on.
     Piece Find(std::int64_t inTime) const;

@@ -64,6 +64,8 @@ struct PlayOrder {
 
     bool IsReverse() const { return speed < 0.0f; }
     bool Loops() const { return loopEnd > loopBack; }
+    /// Playback doesn't only go straight on.
+    bool MovesAbout() const { return Loops() || !regions.empty(); }
 
     std::int64_t end = kNoEnd;  ///< nothing is heard behind it, unless there is a loop or a play list
     std::int64_t loopBack = 0, loopEnd = 0;

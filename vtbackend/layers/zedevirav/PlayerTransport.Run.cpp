@@ -405,7 +405,7 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
         const PlayOrder::Piece piece = order->GetPiece(mPlace, std::min(missing, inSamples));
         if (piece.count == 0) return ReachEnd(time);
         const std::uint64_t written = ioOutput.GetPosition();
-        if (piece.isHeard && order->speed == 1.0f) mHeard.Add(time, piece.start, piece.count);
+        if (piece.isHeard && order->speed == 1.0f) mHeard.Add(time, piece.start, piece.count, order->MovesAbout());
         if (piece.isHeard)
             mTransport.Pull(piece.start, piece.count, inStreamWritesToDevice);
         else

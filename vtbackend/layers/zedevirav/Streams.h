@@ -240,6 +240,8 @@ public:
     virtual void EndWrite() = 0;
     /// What is refused from now on is lost: a recording has ended, and waits for its last samples.
     virtual void PrepareForLastWrites() {}
+    /// How far on the timeline what is written from now on lies from where it would join the first samples. 0 at first.
+    virtual void SetShift(std::int64_t) {}
 };
 
 /// Where a stream's recordings go. The control thread's, but for what the thread for recording writes.
@@ -318,8 +320,8 @@ public:
     bool TakesRecordingInput() const { return true; }
     void SetInputSource(boost::intrusive_ptr<AudioInputSource> inSource) { mInputSource = std::move(inSource); }
     boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
-    /// The position of a recording is that of its first sample; the others follow without gaps. False: the disk has not
-    /// taken the earlier ones yet, so these are lost, and silence takes their place.
+    /// Recorded samples have no gaps in their file, wherever they lie. False: the disk has not taken the earlier ones
+    /// yet, so these are lost, and silence takes their place.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
     /// Puts in what the device has kept: its input comes in also when nobody can render, or nothing more is heard. The
     /// render side.
