@@ -291,6 +291,24 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
             mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since,
                                                                       copy.loop};
     }
+    for (const RunningTake& copy : inInfo.takes) KeepLaterPasses(copy, inRange, pieces, takes);
+}
+
+/// In a loop they lie over the one that was copied, and where they were heard.
+void AudioSourceChannel::KeepLaterPasses(const RunningTake& inCopy, const Range& inRange, const PieceTable& inPieces,
+                                         const std::vector<RunningTake>& inTakes) {
+    const auto isLater = [&](const AudioSource::Ptr& inSource, std::int64_t inOffset) {
+        return inSource && inSource != inCopy.source && inSource->GetFile() == inCopy.source->GetFile() &&
+               inOffset >= inCopy.count;
+    };
+    if (inRange.start >= inRange.end) return;
+    for (std::size_t i = 0; i < inTakes.size(); ++i)
+        if (isLater(inTakes[i].source, inTakes[i].count) && inTakes[i].end <= inRange.end) mTakes[i] = inTakes[i];
+    std::int64_t start = inRange.start;
+    for (const Piece& piece : inPieces.GetPieces(inRange.start, inRange.end)) {
+        if (isLater(piece.source, piece.sourceOffset)) PutAudio(start, PieceTable({piece}), nullptr, true);
+        start += piece.length;
+    }
 }
 
 bool AudioSourceChannel::Trim(std::int64_t inAmount) {

@@ -152,6 +152,8 @@ private:
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
     bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) VT_REQUIRES(mMutex);
+    void KeepLaterPasses(const RunningTake& inCopy, const vidavad::value_range<std::int64_t>& inRange,
+                         const PieceTable& inPieces, const std::vector<RunningTake>& inTakes) VT_REQUIRES(mMutex);
     std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount) VT_REQUIRES(mMutex);
     bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite)
         VT_REQUIRES(mMutex);

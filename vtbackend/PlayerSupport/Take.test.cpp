@@ -225,6 +225,40 @@ TEST(TakeThreads, LosesNothingByAnUndoToTheEmptyDocument) {
     }
 }
 
+/// The undo is of an edit in the first pass.
+TEST(TakeThreads, LosesNothingOfALoopByAnUndo) {
+    constexpr std::int64_t kStart = 4000, kLoopStart = 2000, kLoopEnd = 12000, kTurn = kLoopEnd - kStart;
+    test::AudioStore store;
+    for (const bool hasEnded : {false, true}) {
+        SCOPED_TRACE(hasEnded);
+        const Channels before{MakeNoise(20000, 1), MakeNoise(20000, 2)}, input{MakeNoise(20000, 3), MakeNoise(20000, 4)};
+        const auto document = test::MakeDocument(before);
+        const Take::FilePtr file(new PlayerAudioFileInterface(test::MakeFormat(2)));
+        file->Open();
+        Take take(document, file);
+        Channels expected = before;
+        const auto record = [&](std::int64_t inFrom, std::int64_t inTo) {
+            const std::int64_t shift = inFrom < kTurn ? 0 : kLoopStart - kLoopEnd;
+            Channels buffers = input;
+            file->SetShift(shift);
+            EXPECT_TRUE(file->WriteChannels(inFrom, inTo - inFrom, {&buffers[0][inFrom], &buffers[1][inFrom]}));
+            take.Grow(kStart, {true, true}, {kLoopStart, kLoopEnd});
+            for (std::size_t c = 0; c < 2; ++c)
+                std::copy(&input[c][inFrom], &input[c][inTo], &expected[c][kStart + inFrom + shift]);
+        };
+        record(0, 3000);
+        AudioSelection step;
+        document->CopyAllBlocksInTimeRange(step, 0, document->GetDuration());
+        EXPECT_TRUE(document->RemoveAudio(0, 1000, false));
+        record(3000, kTurn);
+        record(kTurn, 11000);
+        if (hasEnded) take.End();
+        EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), step));
+        if (!hasEnded) record(11000, 12000);
+        test::ExpectSame(test::ReadAll(*document), expected);
+    }
+}
+
 /// The host's notes for a crash tell of all files.
 TEST(TakeThreads, WithoutAFileLeavesADocumentThatCanBeStored) {
     test::AudioStore store;
