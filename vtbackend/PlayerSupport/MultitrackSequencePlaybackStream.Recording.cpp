@@ -50,6 +50,7 @@ bool MultitrackSequencePlaybackStream::IsArmedForRecord() const {
 }
 
 void MultitrackSequencePlaybackStream::PrepareForRecord() {
+    mTakeReady.clear();
     mRecordingStreams.clear();
     for (const AudioClipTrackPtr& track : GetArmedTracks())
         if (auto stream = PrepareTrackForRecord(track)) mRecordingStreams.push_back(std::move(stream));
@@ -98,18 +99,18 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     PlaceTake(*stream, *inClip);
     inClip->SetPunchedOutManually(false);
     // Before anybody else hears of it: the next recording may begin then.
-    stream->GetAudioInputSource()->GetAudioInputSourceReadySignal().connect(
-        [stream = stream.get(), hasPunchOut = inClip->HasPunchOut(), length = inClip->GetDuration()](const auto&) {
-            if (!hasPunchOut || stream->IsPunchedOut())
-                TrimRecordedClip(*stream, stream->GetRecordingEndTime(), length);
-        });
+    mTakeReady.emplace_back(stream->GetAudioInputSource()->GetAudioInputSourceReadySignal().connect(
+        [this, stream = stream.get(), length = inClip->GetDuration()](const auto&) {
+            TrimRecordedClip(*stream, stream->GetRecordingEndTime(), length);
+            if (IsUnderWay()) PlayClips();
+        }));
 
     stream->RecordPending();
     return stream;
 }
 
 /// While it records, a clip grows ahead of its audio, over what lies behind it. One that is punched out by hand ends
-/// with what was recorded; any other keeps the length that it had at least.
+/// with what was recorded; any other keeps the length that it had at least. Whoever has read it reads it anew.
 void MultitrackSequencePlaybackStream::TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream,
                                                         std::int64_t inRecordedEnd, std::int64_t inLengthBefore) {
     const ClipPtr clip = inStream.GetClip();

@@ -46,13 +46,19 @@ void MultitrackSequencePlaybackStream::ConnectDocument() {
 
 void MultitrackSequencePlaybackStream::PreRollMedia() {
     if (mRenderer->IsRunning()) mRenderer->Stop();
-    std::set<boost::intrusive_ptr<AudioClip>> recorded;
-    for (const RecordingStreamPtr& stream : mRecordingStreams) recorded.insert(stream->GetClip());
-    mSessionPrefetchStream->ReadAllClipsBut(recorded);
-    mRenderer->PlayAllClipsBut(recorded);
+    PlayClips();
     mRenderer->UpdateTrackInitialDelayForClips();
     AudioPlaybackStream::PreRollMedia();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->PreRollMedia();
+}
+
+/// A clip that is being recorded keeps nobody waiting for what it had before.
+void MultitrackSequencePlaybackStream::PlayClips() {
+    std::set<boost::intrusive_ptr<AudioClip>> recorded;
+    for (const RecordingStreamPtr& stream : mRecordingStreams)
+        if (stream->GetRecordingEndTime() == kInvalidPunchTime) recorded.insert(stream->GetClip());
+    mSessionPrefetchStream->ReadAllClipsBut(recorded);
+    mRenderer->PlayAllClipsBut(recorded);
 }
 
 void MultitrackSequencePlaybackStream::Start() {
@@ -78,6 +84,7 @@ void MultitrackSequencePlaybackStream::StopSynchronous() {
     AudioPlaybackStream::StopSynchronous();
     PassThroughRecordingFinishedGate(nullptr);
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->StopSynchronous();
+    mTakeReady.clear();
     mRecordingStreams.clear();
     RunWaitingMessages();
 }

@@ -82,6 +82,7 @@ private:
     RecordingStreamPtr PrepareTrackForRecord(const AudioClipTrackPtr& inTrack);
     void PlaceTake(AudioSourceSequenceClipPlaybackStream& ioStream, const AudioSourceSequenceClip& inClip) const;
     RecordingStreamPtr PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip);
+    void PlayClips();
     static void TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream, std::int64_t inRecordedEnd,
                                  std::int64_t inLengthBefore);
 
@@ -92,6 +93,7 @@ private:
     bool mJoinsPlayback = false;                        // the recording begins while playback is under way
     boost::signals2::scoped_connection mPunchIn;        // tells hosts of it
     std::vector<RecordingStreamPtr> mRecordingStreams;  ///< by track; a new recording or a stop lets go of them
+    std::vector<boost::signals2::scoped_connection> mTakeReady;  ///< of each
 };
 
 }  // namespace vtb

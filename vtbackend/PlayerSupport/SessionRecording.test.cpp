@@ -691,6 +691,43 @@ TEST_F(SessionRecordingThreads, EveryTakeIsHeardWhenPlaybackStartsAgain) {
     }
 }
 
+/// Playback goes on, and nothing but a click leads back to the take.
+TEST_F(SessionRecordingThreads, ATakeIsHeardAsSoonAsItHasEnded) {
+    const TrackPtr track = AddTrack();
+    track->SetInputPortID(1);
+    track->ArmForRecord(true);
+    track->SetInputMonitoringMode(kInputMonitoringMode_None);
+    UseSession();
+    const Channels input{MakeNoise(200000, 71), MakeNoise(200000, 72)};
+    player->SetLoopBackTime(5000);
+    player->SetEndTime(60000);
+    for (const bool loops : {false, true})
+        for (const bool joins : {false, true})
+            for (const bool hasAudio : {false, true}) {
+                SCOPED_TRACE(testing::Message() << (loops ? "in a loop" : "straight on") << (joins ? ", punched in" : "")
+                                                << (hasAudio ? ", over another" : ""));
+                const ClipPtr clip = hasAudio ? AddClip(track, 0, 70000) : AddArmedClip(track, 0);
+                clip->ArmForRecord(true);
+                player->SetLooping(loops);
+                player->SetPosition(10000);
+                if (joins) {
+                    player->Play();
+                    Run(5000, kBlock, input);
+                }
+                player->Record();
+                Run(70000, kBlock, input);
+                player->StopRecord();
+                store.PumpUntil([&] { return !clip->GetTrueAudioSourceSequence()->IsFormatHeld(); });
+                Run(kBlock);  // the track fades in again
+                player->SetPosition(5000);
+                ExpectSession(55000);
+                if (loops) player->SetPosition(5000);
+                ExpectSession(30000);
+                player->StopSynchronous(true, true);
+                session->RemoveAudioSourceSequenceClip(clip, track);
+            }
+}
+
 /// The clip is still armed. Nothing is left of the room that a take had ahead of it.
 TEST_F(SessionRecordingThreads, WhoPunchesIntoAClipAgainKeepsWhatItHas) {
     const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
