@@ -103,16 +103,21 @@ void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::
         const HeardTimeline::Piece now = heard.Find(inTime);
         if (!now.isHeard) return;
         mHeardSince = now.start;
+        mNextTime = kNone;
     }
     const std::int64_t start = inTime - (IsPlayedToMusic() ? heard.GetDelay() : 0), end = start + inCount;
-    for (std::int64_t time = std::max<std::int64_t>(start, mHeardSince); time < end;) {
+    for (std::int64_t time = std::max<std::int64_t>(std::min(start, mNextTime), mHeardSince); time < end;) {
         const HeardTimeline::Piece piece = heard.Find(time);
-        const std::int64_t next = std::min(piece.end, end);
+        const std::int64_t next = std::min(piece.end, time < start ? start : end);
         const bool isPlaced = mWritePosition == kNone || (piece.isInLoop && !mJoinsPasses);
         const std::int64_t position = isPlaced ? piece.GetPosition(time) : mWritePosition.load();
-        if (piece.isHeard) PutPlayedInput(inChannels, time - start, position, next - time);
+        if (piece.isHeard && time >= start)
+            PutPlayedInput(inChannels, time - start, position, next - time);
+        else if (piece.isHeard && !isPlaced)
+            mWritePosition += next - time;  // its track was gone
         time = next;
     }
+    mNextTime = end;
 }
 
 /// What lies outside the punch range or, because of the offset, before the document is left out.

@@ -123,6 +123,7 @@ private:
     std::atomic<bool> mJoinsPlayback{false}, mJoinsPasses{false};
     std::atomic<std::int64_t> mHeardSince{kNone};     // the device's time, since when it could be played to
     std::atomic<std::int64_t> mWritePosition{kNone};  // of the next sample, when there was a first one
+    std::int64_t mNextTime = kNone;                   // the device's, when what it was played to was heard
     std::vector<float*> mShiftedChannels;
 };
 

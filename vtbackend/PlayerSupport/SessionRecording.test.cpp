@@ -463,19 +463,28 @@ TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
     ExpectInput(*right, input[1], 59000);
 }
 
+/// What is played meanwhile is missing, and the rest lies where it was played.
 TEST_F(SessionRecordingThreads, ATrackThatIsRemovedAndBroughtBackGoesOnRecording) {
     const TrackPtr track = AddArmedTrack(2);
-    const ClipPtr clip = AddArmedClip(track, 0);
     UseSession();
     const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
-    player->Record();
-    Run(20000, kBlock, input);
-    const std::int32_t index = track->GetIndex();
-    session->RemoveAudioClipTrack(index);
-    session->InsertAudioClipTrack(track, index, true);
-    Feed(input, 30000);
-    player->StopSynchronous(true, true);
-    ExpectInput(*clip, input[0], 49000);
+    for (const std::int64_t gone : {0, 10000}) {
+        SCOPED_TRACE(gone);
+        const ClipPtr clip = AddArmedClip(track, 0);
+        player->SetPosition(0);
+        player->Record();
+        Feed(input, 20000);
+        const std::int32_t index = track->GetIndex();
+        session->RemoveAudioClipTrack(index);
+        Feed(input, gone);
+        session->InsertAudioClipTrack(track, index, true);
+        Feed(input, 50000 - player->GetPosition());
+        player->StopSynchronous(true, true);
+        test::Samples expected = input[0];
+        std::fill_n(expected.begin() + 20000, gone, 0.0f);
+        ExpectInput(*clip, expected, 49000);
+        clip->ArmForRecord(false);
+    }
 }
 
 /// The microphone hears the loudspeakers, also when playback pauses, or when it begins a moment before the recording.
