@@ -242,7 +242,12 @@ void RandomDay::Listen() {
     if (!mPlayback.player || mPlayback.isRecording) return;
     const std::int64_t count = std::ssize(mDevice.heard[0]);
     const auto rack = mPlayback.take ? mPlayback.take->document->GetAudioFilterComponentRack() : nullptr;
-    if (std::exchange(mPlayback.rack, rack) != rack) mPlayback.disturbed = count + kNewStart;
+    if (std::exchange(mPlayback.rack, rack) != rack) {
+        mPlayback.disturbed = count + kNewStart;
+        const zedevirav::PlaybackStream& stream = *mPlayback.player->GetMasterPlaybackStream();
+        mPlayback.loopStart = stream.GetLoopBackTime();
+        mPlayback.loopEnd = stream.IsLooping() ? stream.GetEndTime() : mPlayback.loopStart;
+    }
     if (mPlayback.disturbed > 0) {
         mPlayback.disturbed -= count;
         if (mPlayback.session) {  // old audio is still on its way through effects

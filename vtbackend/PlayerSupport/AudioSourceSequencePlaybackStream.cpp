@@ -70,10 +70,28 @@ void AudioSourceSequencePlaybackStream::FollowMedia() {
         mRenderer->SetComponentsProcessingRegion(GetSelectionStart(), GetSelectionEnd());
 }
 
+/// The document was converted: all times stay, and are counted at its new rate.
+void AudioSourceSequencePlaybackStream::FollowRate(std::int64_t inOld, std::int64_t inNew) {
+    if (inOld == inNew) return;
+    const auto convert = [=](std::int64_t inTime) { return zedevirav::ToTimeScale(inTime, inOld, inNew); };
+    const auto convertEnd = [=](std::int64_t inTime) { return zedevirav::ToTimeScaleOfEnd(inTime, inOld, inNew); };
+    const std::int64_t position = convert(GetPosition());  // first: a loop that is half converted may lose it
+    SetTimeScale(inNew);
+    SetStartTime(convert(GetStartTime()));
+    SetLoopBackTime(convert(GetLoopBackTime()));
+    if (HasEndTime()) SetEndTime(convertEnd(GetEndTime()));
+    SetSelection(convert(GetSelectionStart()), convertEnd(GetSelectionEnd()));
+    SetPunchInTime(convert(GetPunchInTime()));
+    SetPunchOutTime(convertEnd(GetPunchOutTime()));
+    SetPosition(position);
+}
+
 void AudioSourceSequencePlaybackStream::ConnectDocument() {
-    mFormatChanged = mDocument->ConnectSequenceFormatChanged([this](const auto&...) {
-        if (IsUnderWay()) NotifyMediaChanged();
-    });
+    mFormatChanged = mDocument->ConnectSequenceFormatChanged(
+        [this](const auto&, const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew) {
+            FollowRate(inOld.GetSampleRate(), inNew.GetSampleRate());
+            if (IsUnderWay()) NotifyMediaChanged();
+        });
     mAudioChanged =
         mDocument->ConnectAudioChanged([this](const auto&, std::int64_t, std::int64_t inReplaced,
                                               std::int64_t inAdded) { OnAudioChanged(inReplaced, inAdded); });

@@ -89,6 +89,7 @@ private:
     void Build();
     bool IsBuiltForDocument() const;  // as that is now
     void FollowMedia() override;
+    void FollowRate(std::int64_t inOld, std::int64_t inNew);
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
     void OnSpecEditRangeChanged();

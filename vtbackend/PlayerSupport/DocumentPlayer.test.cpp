@@ -191,6 +191,31 @@ TEST_F(DocumentPlayerThreads, ADocumentThatIsConvertedWhileSomebodyScrubsIsHeard
     ExpectSame(Run(3000), {expected, expected});
 }
 
+TEST_F(DocumentPlayerThreads, WhoeverHearsADocumentThatIsConvertedToAnotherRateHearsItGoOn) {
+    enum { kRests, kPlays, kPauses };
+    for (const int state : {kRests, kPlays, kPauses}) {
+        SCOPED_TRACE(state);
+        Use(test::MakeDocument(test::MakeChannels(2, kLength)));
+        player->SetLoopBackTime(20000);
+        player->SetEndTime(60000);
+        player->SetLooping(true);
+        player->SetPosition(30000);
+        if (state != kRests) {
+            player->Play();
+            Run(5000);
+        }
+        if (state == kPauses) player->Pause();
+        const std::int64_t position = 2 * player->GetPosition();
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 96000);
+        ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(test::MakeChannels(2, 2 * kLength))));
+        EXPECT_EQ(player->GetPosition(), position);
+        if (state == kPauses) player->Unpause();
+        if (state == kRests) player->Play();
+        ExpectSame(Run(150000), Pick(150000, [=](std::int64_t i) { return 40000 + (position - 40000 + i) % 80000; }));
+        player->StopSynchronous(true, true);
+    }
+}
+
 /// It is read through something new, which may hear of an edit after others who have the audio read again.
 TEST_F(DocumentPlayerThreads, WhatAConvertedDocumentGrowsByIsHeard) {
     constexpr std::int64_t kBefore = 1000, kAfter = 20000;
