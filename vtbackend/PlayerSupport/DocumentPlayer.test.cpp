@@ -216,6 +216,28 @@ TEST_F(DocumentPlayerThreads, WhoeverHearsADocumentThatIsConvertedToAnotherRateH
     }
 }
 
+/// Playback starts anew for it.
+TEST_F(DocumentPlayerThreads, APausedPlayerStandsStillWhateverChanges) {
+    const test::TestFilter::Installation installation(10000);
+    AddEffect();
+    std::atomic<bool> ends{false};
+    std::thread device([&] {
+        while (!ends) {
+            lumaudiodevice::RunManualCycle(1, nullptr, nullptr);
+            std::this_thread::yield();
+        }
+    });
+    player->SetPosition(kLength / 2);
+    player->Play();
+    player->Pause();
+    const std::int64_t position = player->GetPosition();
+    for (int turn = 0; turn < 300 && player->GetPosition() == position; ++turn)
+        player->SetSpeed(turn % 2 == 0 ? -1.0f : 1.0f);
+    EXPECT_EQ(player->GetPosition(), position);
+    ends = true;
+    device.join();
+}
+
 /// It is read through something new, which may hear of an edit after others who have the audio read again.
 TEST_F(DocumentPlayerThreads, WhatAConvertedDocumentGrowsByIsHeard) {
     constexpr std::int64_t kBefore = 1000, kAfter = 20000;

@@ -52,6 +52,7 @@ PlayerTransport::Run::Run(PlayerTransport& ioTransport, RunKind inKind) : Run(io
     RunQueuesWithDevice(mStreams, true);
     StartStreams(mStreams, mKind);
     BeginLeadIn();
+    if (mKind == kPauses) Pause();  // before it is ready: no cycle gets in between
     ServiceThread::ForPlayback().Add(*this);
     ServiceThread::ForPlayback().Wake();
 }

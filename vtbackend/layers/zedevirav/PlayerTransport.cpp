@@ -219,10 +219,9 @@ void PlayerTransport::Stop(bool inNotify) {
 /// The media is not what the streams were started with. A recording goes on as it is.
 void PlayerTransport::Restart() {
     if (!mRun || mState == State::kEnded || mMaster->IsRecording() || mMaster->IsScrubbing()) return;
-    const bool wasPaused = mMaster->IsPaused();
+    const RunKind kind = mMaster->IsPaused() ? kPauses : kPlays;
     mRun.reset();
-    mRun = std::make_unique<Run>(*this, kPlays);
-    if (wasPaused) mRun->Pause();
+    mRun = std::make_unique<Run>(*this, kind);
 }
 
 /// Nobody loses a recording because a picture is missing.

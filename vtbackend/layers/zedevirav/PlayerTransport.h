@@ -77,7 +77,7 @@ public:
 private:
     class Errand;
     class Run;
-    enum RunKind { kPlays, kRecords, kScrubs };
+    enum RunKind { kPlays, kPauses, kRecords, kScrubs };  ///< kPauses: plays when the pause is over
 
     void TakeStep(const boost::function<void()>& inStep);
     void FinishStep(const boost::function<void()>& inStep);  ///< mIsInStep is set
