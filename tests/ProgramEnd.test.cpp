@@ -50,7 +50,7 @@ public:
         Start(test::MakeOperation(
             FerroHost::Instance(),
             {.document = mSong.document, .settings = mSong.settings, .target = (inFolder / "copy.wav").u16string()}));
-        Open((inFolder / "song.wav").u16string());
+        Open((inFolder / "other.wav").u16string());
         MixDown();
         mSong.document->TryRescanPeak(true);
     }
@@ -116,7 +116,7 @@ TEST(ProgramEndThreads, LeavesOnlyWholeFilesWhateverIsUnderWay) {
     test::Bytes samples;
     for (std::uint32_t i = 0; i < kFrames; ++i) test::Append(samples, i * 2654435761u >> 8, 2);
     const test::Bytes file = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", samples));
-    test::WriteFile(song.u16string(), file);
+    for (const fs::path& path : {song, folder.Path() / "other.wav"}) test::WriteFile(path.u16string(), file);
     test::MediaStore store;
     const auto read = [&](const fs::path& inPath) {
         return test::ReadAll(*test::Open(store.host, inPath.u16string()).document);

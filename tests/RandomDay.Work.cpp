@@ -91,14 +91,16 @@ void RandomDay::Cancel() {
     AsyncQueueManager::Cancel(job.operation);
 }
 
-/// No save replaces the file as long as it is open there. What its audio must be then; nothing, when there is no file.
+/// What its audio must be; nothing, when there is no file, or when it is just being saved.
 std::function<bool(const Channels&)> RandomDay::Read(const SavedFile& inFile, FerroFileWrapper& outMedia) {
-    for (Job& job : mJobs) job.mayFail |= job.writes == &inFile;
     if (!std::filesystem::exists(inFile.path)) {
         EXPECT_TRUE(inFile.GetCheck({})({}));
         return {};
     }
-    EXPECT_TRUE(FerroHost::Instance().OpenFile(inFile.path.u16string(), outMedia));
+    if (!FerroHost::Instance().OpenFile(inFile.path.u16string(), outMedia)) {
+        EXPECT_TRUE(std::ranges::any_of(mJobs, [&](const Job& inJob) { return inJob.writes == &inFile; }));
+        return {};
+    }
     return inFile.GetCheck(ReadLabels(outMedia, inFile.path).Describe());
 }
 

@@ -4,11 +4,17 @@
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <optional>
@@ -16,6 +22,7 @@
 
 using namespace vtb;
 using test::operator+;
+using vidavad::filesupport::File;
 
 namespace {
 
@@ -145,20 +152,59 @@ struct OpenerMeanwhile : test::Disk {
     std::future<void> opening;
 };
 
-TEST(SavingThreads, WhoeverOpensTheFileMeanwhileGetsTheNewOne) {
+test::Bytes MakeTake() {
+    return test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", test::Bytes(200000, 7)));
+}
+
+TEST(SavingThreads, WhoeverLooksIntoTheFileMeanwhileFindsTheNewOne) {
     test::MediaStore store;
     const std::u16string path = store / "take.wav";
-    test::WriteFile(
-        path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", test::Bytes(200000, 7))));
+    test::WriteFile(path, MakeTake());
     const test::OpenedMedia take = test::Open(store.host, path);
     take.document->RemoveAudio(0, 1000, true);
-    AudioSourceSequence::Ptr other;
+    FerroFileWrapper found;
     {
-        OpenerMeanwhile disk([&] { other = test::Open(store.host, path, true).document; });
+        OpenerMeanwhile disk([&] {
+            FerroReaderOpenOptions options{.evenWhileSaved = true};
+            store.host.OpenFileWithOptions(path, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), found,
+                                           options);
+        });
         EXPECT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
         disk.opening.get();
     }
-    EXPECT_EQ(other->GetDuration(), take.document->GetDuration());
+    EXPECT_EQ(found.GetMediaReader()->GetSampleCount(), take.document->GetDuration());
+}
+
+/// Under another name, too. He would have the old audio before him, and the file would count as in use.
+TEST(Saving, WhoeverSavesAndClosesAndOpensTheFileAgainAtOnceIsToldToWait) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav", link = store / "link.wav";
+    test::WriteFile(path, MakeTake());
+    std::filesystem::create_symlink("take.wav", link);
+    test::OpenedMedia take = test::Open(store.host, path, /*inInPlace*/ true);
+    take.document->RemoveAudio(0, 1000, true);
+    const std::int64_t length = take.document->GetDuration();
+    const test::ExportPtr save = test::MakeSave(store.host, take, path);
+    take = {};
+    const auto expectRefusal = [&] {
+        for (const std::u16string& name : {path, link}) {
+            FerroFileWrapper file;
+            EXPECT_FALSE(store.host.OpenFile(name, file));
+            EXPECT_NE(file.GetErrorInfo().GetErrorText().find(u"is being saved"), std::u16string::npos);
+        }
+    };
+    expectRefusal();
+    save->ConnectToProgressChangedSignal([&](float, bool) { expectRefusal(); });
+    save->ProcessStart(true);
+    EXPECT_TRUE(save->DidSaveComplete());
+    EXPECT_EQ(test::Open(store.host, link).document->GetDuration(), length);
+
+    const File other(store / "other.wav");
+    test::WriteFile(other.FullPath(), MakeTake());
+    const AsyncOperation::Ptr copy(new CopyFileOnDiskOperation(u"", u"", other, File(path)));
+    expectRefusal();
+    copy->ProcessStart(true);
+    EXPECT_EQ(test::Open(store.host, link).document->GetDuration(), length + 1000);
 }
 
 }  // namespace

@@ -114,7 +114,8 @@ struct Media {
     boost::intrusive_ptr<vtb::FerroAudioFileSettings> settings;  // with what other programs have put into the file
 };
 
-/// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away.
+/// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away. Fails while this
+/// program still saves the file.
 Work<Media> Open(const std::filesystem::path& inPath);
 /// As a WAVE file of what the media is now, in the document's sample type. One that is there is replaced once the new
 /// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects first.

@@ -7,6 +7,7 @@
 #include "vtbackend/FerroHost/FerroHostImpl.h"
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/FerroHost/SaveMark.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/LowerCase.h"
@@ -30,7 +31,8 @@ afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inP
                                        const UTF16String& inPrivateSettings) {
     FerroFileWrapper file;
     FerroReaderOpenOptions options;
-    options.allowDialogs = false;  // nobody can tell what it is about
+    options.allowDialogs = false;   // nobody can tell what it is about
+    options.evenWhileSaved = true;  // a save may need its audio
     options.privateSettings = inPrivateSettings;
     if (!inHost.OpenFileWithOptions(inPath, inHandler, file, options)) return {};
     const boost::intrusive_ptr<MediaReader> reader = file.GetMediaReader();
@@ -62,6 +64,9 @@ ExtendedErrorInfo GetNoPlugInError() {
 
 /// The host that the audio file system asks: the last one that was initialized.
 std::atomic<const FerroHost*> sRecoveryHost{nullptr};
+
+/// For who only looks what is in a file.
+const FerroReaderOpenOptions kToLook{.allowDialogs = false, .evenWhileSaved = true};
 
 void StopRecoveryThrough(const FerroHost* inHost) {
     if (sRecoveryHost.compare_exchange_strong(inHost, nullptr)) afs::AudioFileSystem::SetMediaFileOpener({});
@@ -131,23 +136,25 @@ std::uint32_t FerroHost::GetXmpHandlerIdForPlugin(const Guid& inID) {
 
 bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs) {
     bool mustAsk = false;
-    return OpenFile(inPath, outFile, inAllowDialogs, mustAsk);
+    return OpenFile(inPath, outFile, {.allowDialogs = inAllowDialogs}, mustAsk);
 }
 
 bool FerroHost::KeepsXmpPacketOf(const UTF16String& inPath) {
     if (XmpMetadata::HasFileHandler(inPath)) return false;
     FerroFileWrapper file;
     bool mustAsk = false;
-    return OpenFile(inPath, file, false, mustAsk) ? file.GetMediaReader()->DoNotUseXmpHandler() : mustAsk;
+    return OpenFile(inPath, file, kToLook, mustAsk) ? file.GetMediaReader()->DoNotUseXmpHandler() : mustAsk;
 }
 
 /// A single one is the cover of a song, which some plug-ins show as a film.
 bool FerroHost::HasPictures(const UTF16String& inPath) {
     FerroFileWrapper file;
-    return OpenFile(inPath, file, false) && file.GetMediaReader()->GetVideoFrameCount() > 1;
+    bool mustAsk = false;
+    return OpenFile(inPath, file, kToLook, mustAsk) && file.GetMediaReader()->GetVideoFrameCount() > 1;
 }
 
-bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk) {
+bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, const FerroReaderOpenOptions& inOptions,
+                         bool& outMustAsk) {
     std::vector<FerroInfo> readers;
     GetPlugInInfo(readers);
     std::erase_if(readers, [](const FerroInfo& inInfo) { return inInfo.importFileTypes.empty(); });
@@ -162,8 +169,8 @@ bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, b
     const auto others = std::stable_partition(readers.begin(), readers.end(), knowsExtension);
     std::optional<ExtendedErrorInfo> firstError;
     for (auto reader = readers.begin(); reader != readers.end(); ++reader) {
-        FerroReaderOpenOptions options;
-        options.allowDialogs = inAllowDialogs && reader < others;
+        FerroReaderOpenOptions options = inOptions;
+        options.allowDialogs &= reader < others;
         outFile.InitFailure({});  // what one says of the file is not to stay when the next one reads it
         if (OpenFile(inPath, reader->id, outFile, options)) return true;
         outMustAsk |= options.mustAsk && reader < others;
@@ -193,6 +200,11 @@ bool FerroHost::OpenFile(const UTF16String& inPath, const Guid& inID, FerroFileW
 bool FerroHost::OpenFileWithOptions(const UTF16String& inPath, const Guid& inID, FerroFileWrapper& outFile,
                                     FerroReaderOpenOptions& ioOptions) {
     ioOptions.cancelled = false;
+    if (!ioOptions.evenWhileSaved && SaveMark::IsOn(filesupport::File(inPath))) {
+        outFile.InitFailure({kNoHandlerErrorCode, ZString("$$$/VtBackEnd/FerroHost/BeingSaved=This file is being saved. "
+                                                          "It can be opened as soon as that is done.")});
+        return false;
+    }
     if (inID == GetNativeHandlerID(kNativePlugin_ImporterHost)) {
         outFile.InitImporterHostRead({inID, {}, {}}, inPath, ioOptions);
         return outFile.Succeeded();

@@ -72,7 +72,8 @@ public:
 
     // Files
     /// Through the first that can read it: of the plug-ins that know the file's extension, then of all others, which
-    /// ask the user nothing. When there is none, outFile has what the first one said.
+    /// ask the user nothing. When there is none, outFile has what the first one said. A file that this program has been
+    /// asked to save can't be opened until that has ended, and outFile says so.
     bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs = true);
     bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile);
     /// Whether only a plug-in can put an XMP packet into the file, while it writes all of it. Also true where that is
@@ -93,7 +94,8 @@ public:
     void* GetModalDialogParentForRaw() const;
 
 private:
-    bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk);
+    bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile,
+                  const FerroReaderOpenOptions& inOptions, bool& outMustAsk);
     bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile,
                   FerroReaderOpenOptions& ioOptions);
     boost::intrusive_ptr<FerroAudioWriter> MakeTrialWriter(const FerroHandlerID& inHandlerID);

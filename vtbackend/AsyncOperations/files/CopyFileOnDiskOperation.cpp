@@ -35,6 +35,7 @@ CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inP
     : AsyncOperation(inProgressDescription, inGeneralDescription),
       mSource(inSource),
       mTarget(inTarget),
+      mMark(inTarget),
       mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
       mHandlerID(inHandlerID) {}
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/FerroHost/SaveMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncOperation.h"
@@ -7,11 +8,12 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <optional>
 
 namespace vtb {
 
 /// Copies a file byte for byte, perhaps with other metadata. A file that is there is replaced in one step, or stays as
-/// it was.
+/// it was. From the moment in which the operation is made until it has ended, nobody opens that one.
 class CopyFileOnDiskOperation : public AsyncOperation {
 public:
     using File = vidavad::filesupport::File;
@@ -26,12 +28,14 @@ public:
                             std::uint32_t inHandlerID);
 
 protected:
+    void ReleaseSnapshot() override { mMark.reset(); }
     void Process() override;
 
 private:
     void Copy();
 
     const File mSource, mTarget;
+    std::optional<SaveMark> mMark;
     const boost::intrusive_ptr<XmpMetadata> mMetadata;
     const std::uint32_t mHandlerID;
 };

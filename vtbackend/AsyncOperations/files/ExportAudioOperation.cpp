@@ -189,6 +189,7 @@ ExportAudioOperation::ExportAudioOperation(
       mSource(inSource),
       mTarget(inTarget),
       mTemporary(inTemporary),
+      mMark(inTarget),
       mWriter(std::move(inWriter)),
       mSettings(std::move(inSettings)),
       mMetadata(std::move(inMetadata)),
@@ -240,6 +241,7 @@ void ExportAudioOperation::TakeSnapshot() {
 
 void ExportAudioOperation::ReleaseSnapshot() {
     mDocument.reset();
+    mMark.reset();
 }
 
 void ExportAudioOperation::Process() {

@@ -4,6 +4,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
+#include "vtbackend/FerroHost/SaveMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncOperation.h"
@@ -12,6 +13,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace zodedezezuriz {
@@ -26,7 +28,8 @@ class VirtualAudioFile;
 class FileReplacement;
 
 /// Saves a waveform document, or a part of it, as a media file. The file is written beside the target and takes its
-/// place in one step: failed or cancelled, the export leaves the target as it was.
+/// place in one step: failed or cancelled, the export leaves the target as it was. From the moment in which the
+/// operation is made until it has ended, nobody else opens the target.
 ///
 /// A document that is saved over the file that it was opened from first takes its audio into temporary storage, and
 /// with it every copy and undo step that shares the audio. The host lets go of the file's reader before.
@@ -98,6 +101,7 @@ private:
     boost::intrusive_ptr<AudioSourceSequence> mDocument;
     const vidavad::UTF16String mOpenedFrom;
     const File mSource, mTarget, mTemporary;
+    std::optional<SaveMark> mMark;
     const boost::intrusive_ptr<FerroAudioWriter> mWriter;
     const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;  // the host's own, as are the metadata
     const boost::intrusive_ptr<XmpMetadata> mMetadata;
