@@ -203,11 +203,13 @@ ExportAudioOperation::ExportAudioOperation(
       // The overview is that of the whole document.
       mSavePeakFile(inSavePeakFile && !inIsRanged && !inReadSpectralAudio) {
     if (mSettings) mSettings->KeepMetadata();
+    mPlaces = {mDocument.get(), mSettings.get(), mMetadata.get()};
 }
 
 void ExportAudioOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
     mDocument = std::move(inDocument);
     mSettings->SetSampleCount(mDocument->GetDuration());
+    mPlaces = {mDocument.get(), mSettings.get(), mMetadata.get()};
 }
 
 vidavad::UTF16String ExportAudioOperation::GetFormatDescription() const {
@@ -402,6 +404,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     if (!mWriter)
         Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
     ioFile.CheckIsFree();  // not only when all is written
+    mPlaces.Follow(*mDocument, *mSettingsToWrite, mMetadataToWrite.get());
     const boost::intrusive_ptr<FerroAudioFileSettings> settings = MakeSettingsOfFile();
     Check(mWriter->Initialize(ioFile.GetFile().FullPath(), settings), *mWriter, kError_Initialize,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/Initialize=Could not initialize for file writing.");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/files/ExportConstants.h"
+#include "vtbackend/AsyncOperations/files/PlacesInSamples.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
@@ -105,9 +106,10 @@ private:
     const boost::intrusive_ptr<FerroAudioWriter> mWriter;
     const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;  // the host's own, as are the metadata
     const boost::intrusive_ptr<XmpMetadata> mMetadata;
+    PlacesInSamples mPlaces;  // as they were handed over
     /// As they were at the start, with the rate and channels of the document, which may be another's by now.
     boost::intrusive_ptr<FerroAudioFileSettings> mSettingsToWrite;
-    boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;
+    boost::intrusive_ptr<XmpMetadata> mMetadataToWrite;
     const std::uint32_t mXmpHandlerID, mOptions;
     const ExportConstants::ExportType mType;
     const bool mReadSpectralAudio;

@@ -421,6 +421,49 @@ TEST_F(ExportTest, TheFileHasTheRateAndChannelsOfTheDocumentWhateverItWasOpenedW
     }
 }
 
+TEST_F(ExportTest, MarkersStayWithTheirSoundWhenTheDocumentIsConvertedBeforeItsTurn) {
+    const std::u16string path = store / "take.wav";
+    const auto document = test::MakeDocument({test::MakeNoise(48000)});
+    for (const bool isRenewed : {false, true}) {
+        SCOPED_TRACE(isRenewed);
+        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        AudioSelection audio;
+        document->CopyAllBlocksInTimeRange(audio, 0, document->GetDuration());
+        ASSERT_TRUE(document->SetNewFormat(format, audio));
+        const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+        settings->SetAudioFormat(format);
+        const auto mark = [&](std::int64_t inStart, std::int64_t inLength) {
+            FerroAudioFileSettings::MetadataList chunks;
+            InsertMarkersIntoRiffData(chunks, {new Marker(u"", kMarkerType_Cue, inStart, inLength, u"")}, {});
+            settings->SetMetadata(chunks);
+        };
+        mark(10000, 2000);
+        const auto metadata = MakeMetadata(u"Title");
+        metadata->SetBwfTimeOffset(48000);
+        const test::ExportPtr save = test::MakeOperation(
+            store.host, {.document = document, .settings = settings, .target = path, .metadata = metadata});
+        format.SetSampleRate(96000);
+        ASSERT_TRUE(document->SetNewFormat(format, audio));
+        if (isRenewed) mark(20000, 4000);
+        if (isRenewed) metadata->SetBwfTimeOffset(96000);
+        save->ProcessStart(true);
+
+        FerroAudioFileSettings::MetadataList chunks;
+        test::Open(store.host, path).settings->GetMetadata(chunks);
+        std::vector<Marker::Ptr> markers;
+        std::vector<PlayListItem::Ptr> playList;
+        ExtractMarkersFromRiffData(chunks, markers, playList);
+        ASSERT_EQ(markers.size(), 1u);
+        EXPECT_EQ(markers[0]->GetStart(), 20000);
+        EXPECT_EQ(markers[0]->GetLength(), 4000);
+        XmpMetadata saved;
+        bool hasFailed = false;
+        std::int64_t timecode = 0;
+        EXPECT_TRUE(saved.ReadFromFile(path, hasFailed, true) && saved.GetBwfTimeOffset(timecode));
+        EXPECT_EQ(timecode, 96000);
+    }
+}
+
 TEST_F(ExportTest, WhatAnotherProgramHasWrittenMeanwhileStays) {
     const std::u16string path = store / "take.wav", other = store / "other.wav";
     test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
