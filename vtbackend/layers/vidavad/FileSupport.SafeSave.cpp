@@ -198,16 +198,20 @@ SafeSave::SafeSave(const File& inTarget)
 }
 
 SafeSave::~SafeSave() {
-    // As it was, also while its drive is away.
-    const auto folder = File(FromNativePath("/proc/self/fd/" + std::to_string(mMarkedFolder))).GetIdentity();
-    if (mMarkedFolder >= 0) ::close(mMarkedFolder);
     try {
-        if (mIsOurs && mTemporary.Exists()) File(mTemporary).Delete();
+        // As it was, also while its drive is away.
+        const auto folder = File(FromNativePath("/proc/self/fd/" + std::to_string(mMarkedFolder))).GetIdentity();
+        try {
+            if (mIsOurs && mTemporary.Exists()) File(mTemporary).Delete();
+        } catch (const file_exception&) {
+            // The next save tries it again.
+        }
+        if (mTemporary.Exists() || GetFolderOf(mTemporary) != folder)
+            utility::TheOne<Leftovers>().Add(folder, {mTemporary.GetName()});
     } catch (const std::exception&) {
-        // Nobody is left to tell; the next save tries it again.
+        // Nobody is left to tell; the name shows that the file is a temporary one.
     }
-    if (mTemporary.Exists() || GetFolderOf(mTemporary) != folder)
-        utility::TheOne<Leftovers>().Add(folder, {mTemporary.GetName()});
+    if (mMarkedFolder >= 0) ::close(mMarkedFolder);
 }
 
 const File& SafeSave::GetTempFile() const {
