@@ -41,6 +41,7 @@ void ChangeBypass(AudioFilterComponent* ioComponent, bool inBypass) {
 AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat)
     : mFormat(inFormat), mPreRenderDirtyState(new DirtyState), mGroup(new AudioComponentGroup(inFormat)) {
     mPreRenderDirtyState->SetSuspendChangedSignal(true);
+    SetAutomationMode(mAutomationMode);
     SetBypass(true);
     mPreRenderDirtyState->Set(false);
     mPreRenderDirtyState->SetSuspendChangedSignal(false);

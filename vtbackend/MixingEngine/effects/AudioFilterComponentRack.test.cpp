@@ -767,7 +767,6 @@ TEST_F(PlayingRack, WhateverComesInIsAutomatedAsTheRackIs) {
 
 TEST_F(PlayingRack, AutomationGoesOnAfterAPresetWasLoaded) {
     const PropList preset = Save(*mRack);
-    mRack->SetAutomationMode(kAutomationMode_Read);
     const auto stage = mRack->GetAudioComponentGroup()->GetInputComponent();
     stage->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
     Render();
