@@ -123,8 +123,8 @@ boost::shared_array<int> AudioTrackGroupRenderer::GetOutputChannelMap(std::uint3
     return port == ports.end() ? nullptr : port->second->GetChannelMap();
 }
 
-// An output port that several tracks share is heard with the most channels among them, mixed down with the fewest, and
-// in a running group stays as it is. An input is read once for each order of channels that a track wants it in.
+// An output port that several tracks share is heard with the most channels among them, and mixed down with the fewest.
+// An input is read once for each order of channels that a track wants it in.
 void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
     const bool isOffline = mContext->GetID() == kRenderingContext_Offline;
     for (const TrackPtr& entry : ioList.tracks) {
@@ -136,9 +136,7 @@ void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
                 return isOffline ? inPortChannels <= format.GetChannelCount()
                                  : inPortChannels >= format.GetChannelCount();
             };
-            const bool isKept =
-                port != ioList.outputPorts.end() && (mStarted || fits(port->second->GetLayout().size()));
-            if (!isKept)
+            if (port == ioList.outputPorts.end() || !fits(port->second->GetLayout().size()))
                 ioList.outputPorts[id] = new AudioIOPortInfo(id, format.GetChannelCount(), mPortBufferSize,
                                                              AudioIOPortInfo::kPortType_Output, isOffline, format);
         }

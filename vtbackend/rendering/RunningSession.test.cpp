@@ -314,6 +314,21 @@ TEST_F(RunningSession, AMonoTrackOnTheSamePortLeavesTheSessionStereo) {
     ExpectSame(Play(playback, 0), expected, kTolerance);
 }
 
+TEST_F(RunningSession, AWiderTrackThatComesToAPortIsHeardWhole) {
+    const auto mono = MultitrackSequence::Create({}, zodedezezuriz::CreateMonoChannelLayout(), kRate);
+    const AudioClipTrack::Ptr track = AddTrack();
+    const AudioSourceSequenceClip::Ptr clip = AddClip(track, 0);
+    session->RemoveAudioTrack(track->GetIndex());
+    Playback playback(MultitrackSequenceRenderer::Create(mono, nullptr, kRenderingContext_Playback));
+    Play(playback, 0);
+    mono->AppendAudioClipTrack(track);
+    mono->AssignAudioOutputPort(track, AudioTrack::kFirstPort, true);
+    playback.Play(3 * kBlock);  // fades in
+    const Channels heard = playback.Play(kBlock);
+    ExpectSame(heard, Play(playback, 4 * kBlock), kTolerance);
+    EXPECT_NE(heard[0], heard[1]);
+}
+
 TEST_F(RunningSession, ClipsAreReadAheadAsFarWhenTheirTrackCameBack) {
     const test::TestFilter::Installation slow{5000};
     const AudioClipTrack::Ptr track = AddTrack();
