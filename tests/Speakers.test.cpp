@@ -197,6 +197,7 @@ TEST_F(SpeakersOnDevice, EachToneOfASessionComesOutOfItsSpeakerAndNoneIsMissing)
         {{L, C, R}, {L, C, R}, {L, C, R}, kStereo, {0.01f + k * 0.04f, 0.02f + k * 0.04f}},
         {{L, R, Ls, Rs}, kFilm, kFilm, kBroadcast, {0.01f, 0.02f, 0, 0, 0.16f, 0.32f}},
         {kSeven, kSeven, kSeven, kSeven, LevelsOf(kSeven)},
+        {kStereo, kStereo, kStereo, kBroadcast, {k * 0.01f, k * 0.02f, 0, 0, 0, 0}},
         {kSeven, kFilm, kSeven, kBroadcast, {0.01f, 0.02f, 0.04f, 0.08f, 0.16f + k * 0.001f, 0.32f + k * 0.002f}}};
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);

@@ -15,6 +15,7 @@
 #include "vtbackend/MixingEngine/tracks/AudioRenderMetronomeTrack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/rendering/AudioRenderContentTrack.h"
@@ -108,9 +109,13 @@ void MultitrackSequenceRenderer::CreateOutputComponentForTrack(AudioTrack& ioTra
     if (current && isStraight && current->GetAudioFormat().GetChannelCount() == source.GetChannelCount() &&
         current->GetOutputFormat().GetChannelCount() == inFormat.GetChannelCount())
         return;
-    const auto panner =
-        boost::dynamic_pointer_cast<AudioOutputComponent>(AudioComponentFactory::GetInstance().CreatePannerComp(
-            source.GetChannelCount(), inFormat.GetChannelCount(), source));
+    // All that is in a stereo master has been panned there: a second panner would make it quieter once more.
+    const bool isPanned = dynamic_cast<const MasterTrack*>(&ioTrack) && source.GetChannelCount() == 2 &&
+                          inFormat.GetChannelCount() > source.GetChannelCount();
+    const auto panner = boost::dynamic_pointer_cast<AudioOutputComponent>(
+        isPanned ? CreateComponent<AudioOutputComponent>(source)
+                 : AudioComponentFactory::GetInstance().CreatePannerComp(source.GetChannelCount(),
+                                                                         inFormat.GetChannelCount(), source));
     if (current && current->GetCompID() == panner->GetCompID()) return;
     const AudioOutputComponent::Ptr former = ioTrack.GetFormerOutputComps().Find(*panner);
     const AudioOutputComponent::Ptr& output = former ? former : panner;
