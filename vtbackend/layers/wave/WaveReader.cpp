@@ -77,7 +77,7 @@ public:
             // What else lies behind the samples is no chunk, and would be stepped through a few bytes at a time.
             if (hasSamples && header->id != 0 && !IsText(header->id)) break;
             const std::uint64_t rest = mLength - position;
-            std::uint64_t size = GetSize(*header);
+            std::uint64_t size = GetSize(*header, rest);
             if (header->id == kDataChunk) size = RestoreSize(position, size);
             const bool isOfPipe = size > rest && size <= kSizeOfPipe && size > kSizeOfPipe - kLargestFrame;
             if (header->id == kDataChunk && (size == 0 || size == kUnknownSize || isOfPipe))
@@ -129,7 +129,7 @@ private:
         bool isFirst = true;
         std::uint64_t position = SkipPadding(inPosition + inSize, inSize);
         for (; const auto header = EnterChunk(position); isFirst = false) {
-            const std::uint64_t size = GetSize(*header);
+            const std::uint64_t size = GetSize(*header, mLength - position);
             if (!IsText(header->id) || size > mLength - position) return false;
             position = SkipPadding(position + size, size);
         }
@@ -159,9 +159,13 @@ private:
         return isTold ? kChunkHeaderSize + mToldSize : mLength;
     }
 
-    std::uint64_t GetSize(const ChunkHeader& inHeader) const {
+    /// The long one counts where the chunk's own can't be right: it should have all bits set, but some writers leave it
+    /// as it was.
+    std::uint64_t GetSize(const ChunkHeader& inHeader, std::uint64_t inRest) const {
         const auto longSize = mLongSizes.find(inHeader.id);
-        return inHeader.size == kUnknownSize && longSize != mLongSizes.end() ? longSize->second : inHeader.size;
+        const bool isKnown = longSize != mLongSizes.end() && longSize->second != 0;
+        const bool isPossible = inHeader.size != 0 && inHeader.size != kUnknownSize && inHeader.size <= inRest;
+        return isKnown && !isPossible ? longSize->second : inHeader.size;
     }
 
     /// The "ds64" chunk of an RF64 file holds the sizes that need more than 32 bits. Some end before the table.

@@ -251,6 +251,8 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
         {"RF64 without sizes", MakeRF64(MakeLongSizes(0) + mono + WithSize(data, kUnknown)), sound},
         {"RF64 with a size in the chunk only", MakeRF64(MakeLongSizes(0) + mono + data + list), sound},
         {"RF64 with another size in the chunk", MakeRF64(MakeLongSizes(2) + mono + data + list), sound},
+        {"RF64 with size 0 in the chunk", MakeRF64(MakeLongSizes(4) + mono + WithSize(data, 0) + list), sound},
+        {"RF64 with too large a size there", MakeRF64(MakeLongSizes(4) + mono + WithSize(data, 100) + list), sound},
         {"long sizes not first", MakeRF64(list + MakeLongSizes(4) + mono + WithSize(data, kUnknown) + list), sound},
         {"padding other than 0", MakeWave(unusualPadding + mono + unusualPadding + data), sound},
         {"cut", MakeWave(mono + WithSize(data, 100)), sound, true},
