@@ -167,6 +167,10 @@ TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {
     ::unsetenv("DISC_FOLDER_REFUSES");
     EXPECT_EQ(Burn(burner, layout), AsyncOperation::Completed);  // a test burn
     EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path()));
+    burner->SetTestMode(false);
+    layout->AppendCDTrack(layout->GetCDTrackFromTrackNumber(1)->source, 0, 3 * cd::kSampleRate);  // too short
+    EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed);
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path()));
     layout->RemoveAllCDTracks();
     EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed);
 }
@@ -240,7 +244,18 @@ TEST_F(Disc, ADriveThatFailsInATrackGivesWhatItReadAndAWarning) {
     test::DiscDrive drive(image);
     const auto device = drive.Open();
     const auto document = Extract(*device, 0, 1);
-    EXPECT_EQ(document->GetDuration(), 54 * cd::kFramesPerSector);  // two whole reads
+    EXPECT_EQ(document->GetDuration(), 60 * cd::kFramesPerSector);
     image.firstUnreadable = 0;
     EXPECT_FALSE(Extract(*device, 0, 1));
+}
+
+TEST_F(Disc, AScratchCostsOnlyTheSectorThatItCovers) {
+    test::DiscImage image(test::DiscImage::Tracks{{301}});
+    test::DiscDrive drive(image);
+    const auto device = drive.Open();
+    test::Channels expected = test::ReadAll(*Extract(*device, 0));
+    image.unreadable = 100;
+    for (test::Samples& channel : expected)
+        std::fill_n(channel.begin() + 100 * cd::kFramesPerSector, cd::kFramesPerSector, 0.0f);
+    EXPECT_EQ(test::ReadAll(*Extract(*device, 0, 1)), expected);
 }

@@ -51,27 +51,42 @@ void ExtractFromCDOperation::Process() {
     if (!ReadTrack())
         Warn(
             vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
-                             "read the track to its end."));
+                             "read all of the track. What is missing is silent."));
     mResult.Flush();
 }
 
+/// A scratch costs only the sectors that it covers: they are silent. What can't be read at the end is left out.
 bool ExtractFromCDOperation::ReadTrack() {
-    std::vector<std::uint8_t> bytes(kSectorsPerRead * cd::kBytesPerSector);
+    bool isWhole = true;
     for (std::uint32_t done = 0; done < mSectorCount && !mIsCanceled && !mCancelRequested;) {
         const std::uint32_t count = std::min(kSectorsPerRead, mSectorCount - done);
-        if (!mDevice->Read(mFirstSector + done, count, bytes.data())) return false;
-        WriteSectors(bytes.data(), done * cd::kFramesPerSector, count * cd::kFramesPerSector);
+        // One bad sector fails the whole read.
+        if (!ReadSectors(done, count))
+            for (std::uint32_t i = 0; i < count && !mIsCanceled && !mCancelRequested; ++i)
+                isWhole &= ReadSectors(done + i, 1);
         done += count;
         SetProgress(static_cast<float>(std::uint64_t(done) * 100 / mSectorCount));
     }
+    return isWhole;
+}
+
+bool ExtractFromCDOperation::ReadSectors(std::uint32_t inFirst, std::uint32_t inCount) {
+    std::vector<std::uint8_t> bytes(inCount * cd::kBytesPerSector);
+    if (!mDevice->Read(mFirstSector + inFirst, inCount, bytes.data())) return false;
+    const std::vector<std::uint8_t> silence(cd::kBytesPerSector);
+    while (mWrittenSectors < inFirst) WriteSectors(silence);
+    WriteSectors(bytes);
     return true;
 }
 
-void ExtractFromCDOperation::WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames) {
+void ExtractFromCDOperation::WriteSectors(const std::vector<std::uint8_t>& inBytes) {
     const std::vector<float*> channels = {mChannels[0].data(), mChannels[1].data()};
-    afs::DeInterleave16Bit(const_cast<std::uint8_t*>(inBytes), channels, static_cast<std::uint64_t>(inFrames), 0,
+    const auto sectors = static_cast<std::uint32_t>(inBytes.size() / cd::kBytesPerSector);
+    const std::int64_t frames = sectors * cd::kFramesPerSector;
+    afs::DeInterleave16Bit(const_cast<std::uint8_t*>(inBytes.data()), channels, static_cast<std::uint64_t>(frames), 0,
                            channels.size(), 0, false);
-    mResult.Write(inPosition, inFrames, channels.data());
+    mResult.Write(mWrittenSectors * cd::kFramesPerSector, frames, channels.data());
+    mWrittenSectors += sectors;
 }
 
 void ExtractFromCDOperation::GetAudioData(AudioSelection& outSelection) const {

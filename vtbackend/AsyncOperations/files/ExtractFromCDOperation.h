@@ -31,12 +31,14 @@ protected:
     void Process() override;
 
 private:
-    bool ReadTrack();  // false when the drive cannot read on
-    void WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames);
+    bool ReadTrack();  // false when the drive could not read all of it
+    bool ReadSectors(std::uint32_t inFirst, std::uint32_t inCount);
+    void WriteSectors(const std::vector<std::uint8_t>& inBytes);  // behind those before
 
     std::atomic<bool> mIsCanceled{false};
     boost::intrusive_ptr<CDDevice> mDevice;  // until the end: it locks the disc in the drive
     const std::uint32_t mFirstSector, mSectorCount;
+    std::uint32_t mWrittenSectors = 0;
     RenderedAudio mResult;
     std::vector<std::vector<float>> mChannels;
 };
