@@ -45,6 +45,12 @@ void BurnToCDOperation::ReleaseSnapshot() {
 }
 
 void BurnToCDOperation::Process() {
+    // A disc that lacks a track is worth nothing, and can't be written again.
+    if (const auto track = mLayout->GetTrackWithoutConformedAudio())
+        FailOperation(
+            ZString("$$$/VtBackEnd/BurnToCDOperation/TrackNotConformed=Track @0 is too short for a CD, or has "
+                    "not been converted to its format. Nothing was written.",
+                    vidavad::utility::AsciiToUTF16(std::to_string(mLayout->GetTrackNumberFromCDTrack(track)))));
     InstallCallbacks();
     const EndOfRun remove([this] {
         mBurner->SetCDAudioDataFxn({});

@@ -201,6 +201,12 @@ bool CDSequence::CommitTrackProperties(const DevicePtr& inDevice, const TrackPtr
     return isAnyTaken;
 }
 
+auto CDSequence::GetTrackWithoutConformedAudio() const -> TrackPtr {
+    const auto found = std::ranges::find_if(
+        mTracks, [](const TrackPtr& inTrack) { return inTrack && inTrack->source && !HasConformedAudio(*inTrack); });
+    return found == mTracks.end() ? nullptr : *found;
+}
+
 bool CDSequence::CommitAudioTracks(const DevicePtr& inDevice) {
     if (!inDevice) return false;
     bool isAnyTaken = false;

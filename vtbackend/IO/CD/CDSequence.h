@@ -67,8 +67,9 @@ public:
     // Hand all to a burner. True when it took at least one of the texts.
     bool CommitDiscProperties(const DevicePtr& inDevice);
     bool CommitTrackProperties(const DevicePtr& inDevice, const TrackPtr& inTrack);
-    /// Tracks without audio in the disc's format are left out. False when none is left, and when the burner refused
-    /// one.
+    /// The first track that is too short for a disc, or has another format and was not conformed; null for none.
+    TrackPtr GetTrackWithoutConformedAudio() const;
+    /// These are left out. False when no other is left, and when the burner refused one.
     bool CommitAudioTracks(const DevicePtr& inDevice);
 
     boost::signals2::connection ConnectCDSequenceChanged(const Signal::slot_type& inSlot) {
