@@ -29,6 +29,15 @@ std::string WithSize(std::string inWave, const char* inSize) {
     return inWave.replace(4, 4, inSize, 4);
 }
 
+/// As a process left it that was killed while it saved a title.
+std::string MakeInterrupted() {
+    const auto toBytes = [](std::size_t inNumber) { return std::string{char(inNumber), char(inNumber >> 8)}; };
+    const std::string start = "fLaC....", packet = kPacket, mark = "packet in writing", zeros(6, '\0');
+    const std::size_t end = start.size() + packet.size(), size = 24 + packet.size() + mark.size();
+    return start + packet + "sound" + zeros.substr(4) + char(size >> 8) + char(size) + "free" + packet +
+           toBytes(start.size()) + zeros + toBytes(end) + zeros + mark;
+}
+
 }  // namespace
 
 std::vector<std::string> fuzz::MakeSamples() {
@@ -37,7 +46,8 @@ std::vector<std::string> fuzz::MakeSamples() {
     const std::string wave = ToText(test::MakeWave(audio + test::MakeChunk("_PMX", ToBytes(kPacket))));
     const std::string sound = std::string("\xFF\xFB\x90\x00", 4) + std::string(413, 'a');
     const std::string id3 = std::string("ID3\x03\0\0\0\0\0\x1ETIT2\0\0\0\x05\0\0\0Song", 26) + std::string(14, '\0');
-    return {wave, ToText(test::MakeWave(audio)), id3 + sound + sound, std::string("fLaC....") + kPacket + "sound",
+    return {wave, MakeInterrupted(), ToText(test::MakeWave(audio)), id3 + sound + sound,
+            std::string("fLaC....") + kPacket + "sound",
             // Sizes that claim more and less than there is, and two packets of which one has no end.
             WithSize(wave, "\0\0\0\0"), WithSize(wave, "\xFF\xFF\xFF\xFF"), WithSize(wave, "\x20\0\0\0"),
             wave + "no chunk", std::string("fLaC") + std::string(kPacket, 200) + "sound" + kPacket};
