@@ -8,6 +8,7 @@
 #include "support/WaveFile.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/xmp/TXMPMeta.h"
 
 #include <gtest/gtest.h>
 
@@ -269,24 +270,32 @@ TEST(PowerFailure, ADocumentKeepsItsAudioWhenItsFileIsReplaced) {
 
 TEST(PowerFailure, AFileHasItsOldTitleOrTheNewOne) {
     if (test::RunAsOrdinaryUser()) return;
-    test::MediaStore store;
-    const std::u16string path = store / "take.wav";
-    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2})));
-    const std::vector<std::u16string> titles{u"", u"first", u"second", u"third", std::u16string(5000, u'x'), u"last"};
-    test::DiskJournal disk(store.store.Folder().Path());
-    std::vector<std::size_t> moments{disk.GetLength()};  // from which on a title is there
-    for (std::size_t i = 1; i < titles.size(); ++i) {
-        XmpMetadata metadata;
-        metadata.SetAudioTitle(titles[i]);
-        ASSERT_TRUE(metadata.WriteToFile(path, 0, nullptr));
-        moments.push_back(disk.GetLength());
+    const std::string packet = TXMPMeta().Serialize(10000);
+    const std::pair<const char*, test::Bytes> files[] = {
+        {"take.wav", test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}))},
+        {"take.any", test::Bytes(5000, 1) + test::Bytes(packet.begin(), packet.end()) + test::Bytes(5000, 1)}};
+    for (const auto& [name, file] : files) {
+        SCOPED_TRACE(name);
+        test::MediaStore store;
+        const std::u16string path = store / name;
+        test::WriteFile(path, file);
+        const std::vector<std::u16string> titles{u"",    u"first", u"second", u"third", std::u16string(5000, u'x'),
+                                                 u"last"};
+        test::DiskJournal disk(store.store.Folder().Path());
+        std::vector<std::size_t> moments{disk.GetLength()};  // from which on a title is there
+        for (std::size_t i = 1; i < titles.size(); ++i) {
+            XmpMetadata metadata;
+            metadata.SetAudioTitle(titles[i]);
+            ASSERT_TRUE(metadata.WriteToFile(path, 0, nullptr));
+            moments.push_back(disk.GetLength());
+        }
+        disk.Stop();
+        ForEachFailure(moments[0], moments.back(), 40, [&](const PowerFailure& inFailure) {
+            disk.Restore(inFailure);
+            const auto title = std::ranges::find(titles, test::ReadTitle(path)) - titles.begin();
+            const auto written = std::ranges::upper_bound(moments, inFailure.moment) - moments.begin() - 1;
+            EXPECT_GE(title, written);
+            EXPECT_LE(title, written + 1);
+        });
     }
-    disk.Stop();
-    ForEachFailure(moments[0], moments.back(), 40, [&](const PowerFailure& inFailure) {
-        disk.Restore(inFailure);
-        const auto title = std::ranges::find(titles, test::ReadTitle(path)) - titles.begin();
-        const auto written = std::ranges::upper_bound(moments, inFailure.moment) - moments.begin() - 1;
-        EXPECT_GE(title, written);
-        EXPECT_LE(title, written + 1);
-    });
 }

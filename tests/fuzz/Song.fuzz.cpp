@@ -34,7 +34,7 @@ std::string MakeInterrupted() {
     const auto toBytes = [](std::size_t inNumber) { return std::string{char(inNumber), char(inNumber >> 8)}; };
     const std::string start = "fLaC....", packet = kPacket, mark = "packet in writing", zeros(6, '\0');
     const std::size_t end = start.size() + packet.size(), size = 24 + packet.size() + mark.size();
-    return start + packet + "sound" + zeros.substr(4) + char(size >> 8) + char(size) + "free" + packet +
+    return start + packet + "sound" + zeros.substr(4) + char(size >> 8) + char(size) + "free " + packet.substr(1) +
            toBytes(start.size()) + zeros + toBytes(end) + zeros + mark;
 }
 

@@ -65,7 +65,7 @@ std::u16string ReadTitle(const std::u16string& inPath) {
     XmpMetadata metadata;
     bool hasFailed = false;
     std::u16string title;
-    metadata.ReadFromFile(inPath, hasFailed, true);
+    metadata.ReadFromFile(inPath, hasFailed, false);
     metadata.GetAudioTitle(title);
     return title;
 }

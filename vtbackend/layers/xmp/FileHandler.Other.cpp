@@ -154,7 +154,8 @@ bool IsBetweenMarks(IPlatformByteStream& ioStream, const Range& inPlace) {
 ///
 ///     size (4), "free", packet, its place in the file: start (8) and end (8), kMark
 ///
-/// In films everybody skips such a box, and in other files what lies behind their end.
+/// In films everybody skips such a box, and in other files what lies behind their end. Instead of "<" the packet begins
+/// with a blank there, or whoever searches the file for packets would find two.
 struct SecondCopy {
     static constexpr const char* kMark = "packet in writing";
     static constexpr std::size_t kHeader = 8, kNumber = 8;
@@ -166,7 +167,7 @@ struct SecondCopy {
         try {
             // First what tells that the rest is no part of the file, whenever the process ends.
             WriteAt(ioStream, inStart + kHeader + inPacket.size(), trailer);
-            WriteAt(ioStream, inStart, ToBytes(length, 4, ByteOrder::kBig) + "free" + inPacket);
+            WriteAt(ioStream, inStart, ToBytes(length, 4, ByteOrder::kBig) + "free " + inPacket.substr(1));
             ioStream.BringToDisk();
         } catch (...) {
             ioStream.SetLength(static_cast<std::int64_t>(inStart));
@@ -186,7 +187,7 @@ struct SecondCopy {
             return;
         start -= length;
         place = range;
-        packet = ReadAt(ioStream, start + kHeader, size);
+        packet = ReadAt(ioStream, start + kHeader, size).replace(0, 1, "<");
     }
 
     std::uint64_t start;  // where the file itself ends
@@ -235,6 +236,7 @@ private:
         WriteAt(ioStream, mPlace.start, inPacket);
         ioStream.BringToDisk();
         ioStream.SetLength(static_cast<std::int64_t>(mEnd));
+        ioStream.BringToDisk();  // or parts of this second copy could mingle with the next one
     }
 
     const File mFile;
