@@ -155,6 +155,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }
+    if (inShortage == Shortage::kIsLeftToDisk) return TakeBlockWithoutRoom();
     if (inShortage == Shortage::kIsKnown) return kNoBlock;
     Fire(hasFile ? &AudioFileSystem::mNoEnoughTempDirSpace : &AudioFileSystem::mFileIOError, true);
     return kNoBlock;
@@ -194,6 +195,17 @@ BlockIndex AudioFileSystem::TakeBlockOnDrive(std::uint32_t inDrive) {
     SourceIndex source = kNoSource;
     return EnoughSpaceForEx(inDrive, perf::GetAFSBlockSize(), &source) ? TakeBlockInPlace(source, kBlock_InUse)
                                                                        : kNoBlock;
+}
+
+/// Where most is left of what is kept free. A disk that refuses it is asked again, and may have room then.
+BlockIndex AudioFileSystem::TakeBlockWithoutRoom() {
+    constexpr std::int64_t kWhatever = std::numeric_limits<std::int64_t>::min();
+    const BlockListLock lock(mBlockListMutex);
+    const auto drive = std::ranges::max_element(mTempDrives, {}, &TempDrive::freeSpace) - mTempDrives.begin();
+    SourceIndex source = kNoSource;
+    return EnoughSpaceForEx(static_cast<std::uint32_t>(drive) + 1, kWhatever, &source)
+               ? TakeBlockInPlace(source, kBlock_InUse)
+               : kNoBlock;
 }
 
 bool AudioFileSystem::HasFile(BlockIndex inBlock) {
@@ -276,7 +288,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
         Fire(&AudioFileSystem::mDirectWriteLowSpace, true);
     const std::int64_t blocksLeft = std::max<std::int64_t>(spare, 0) / blockSize;
     ioTarget.blocksUntilSpaceCheck = static_cast<std::uint32_t>(std::min(blocksLeft, kMostBlocksBetweenChecks));
-    return spare >= 0;
+    return spare >= 0 || inShortage == Shortage::kIsLeftToDisk;
 }
 
 void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {

@@ -4,7 +4,6 @@
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
-#include "vtbackend/AudioFileSubSystem/LastRoom.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
@@ -273,8 +272,7 @@ void AudioFileSystem::ReCalculateMaxTempFileSizes() {
         const auto& drive = mTempDrives[i];
         isLow[i] = drive.freeSpace / kBytesPerK < kLowSpaceInKeepFree * drive.keepFreeInK &&
                    (i == 0 || !drive.rootPath.empty());
-        const std::int64_t keptInK = LastRoom::IsUsed() ? 0 : drive.keepFreeInK;
-        availableInK[i] = std::max<std::int64_t>(drive.freeSpace / kBytesPerK - keptInK, 0);
+        availableInK[i] = std::max<std::int64_t>(drive.freeSpace / kBytesPerK - drive.keepFreeInK, 0);
     }
     NoteSpaceWarning(isLow[0], isLow[1]);
 

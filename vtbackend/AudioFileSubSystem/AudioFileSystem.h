@@ -281,7 +281,8 @@ private:
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
     // AudioFileSystem.Blocks.cpp
-    enum class Shortage { kIsTold, kIsKnown };  // whether listeners hear that there is no room
+    /// Whether listeners hear that there is no room. kIsLeftToDisk: storage is handed out all the same.
+    enum class Shortage { kIsTold, kIsKnown, kIsLeftToDisk };
     BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage, Shortage inShortage = Shortage::kIsTold);
     BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget,
                                         Shortage inShortage = Shortage::kIsTold);
@@ -297,6 +298,7 @@ private:
     enum class Drives { kAwake, kAll };  // a folder that is gone, or silent, may be back in a moment
     BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives inDrives) VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeBlockOnDrive(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeBlockWithoutRoom();
     /// Makes the file that the block lies in, unless there is one. Without it the block goes back, and so does its
     /// drive, until it is measured again.
     bool HasFile(BlockIndex inBlock);

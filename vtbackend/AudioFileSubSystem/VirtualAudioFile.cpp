@@ -249,10 +249,10 @@ bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
 }
 
 /// Into the current block, over what it holds and on from there. Nothing new is taken while the disk refuses what was
-/// written before.
+/// written before, but for the end of a recording.
 bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill) {
     const bool isAtEnd = mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size());
-    if (!WriteFailedBlocks() || (isAtEnd && !AppendBlock())) return false;
+    if ((!mTakesAll && !WriteFailedBlocks()) || (isAtEnd && !AppendBlock())) return false;
     const BlockIndex index = GetCurrentBlock();
     if (!PrepareForWrite(index)) return false;
     VirtualAudioBlock& block = *GetRecord(index);
@@ -375,8 +375,8 @@ std::vector<BlockIndex> VirtualAudioFile::ExchangeBlocks(std::vector<BlockIndex>
 BlockIndex VirtualAudioFile::TakeStorage(std::uint32_t inFlags, SourceIndex inTarget) {
     using Shortage = AudioFileSystem::Shortage;
     if (!mSystem) return kNoBlock;
-    const BlockIndex index =
-        mSystem->GetAFreeWriteBlockExImpl(inFlags, inTarget, mLacksRoom ? Shortage::kIsKnown : Shortage::kIsTold);
+    const Shortage shortage = mTakesAll ? Shortage::kIsLeftToDisk : mLacksRoom ? Shortage::kIsKnown : Shortage::kIsTold;
+    const BlockIndex index = mSystem->GetAFreeWriteBlockExImpl(inFlags, inTarget, shortage);
     mLacksRoom = index == kNoBlock;
     return index;
 }
@@ -547,12 +547,16 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 
 // ---- End of writing, quiet
 
+void VirtualAudioFile::PrepareForLastWrites() {
+    const std::lock_guard lock(mMutex);
+    mTakesAll = true;
+}
+
 void VirtualAudioFile::EndWrite(bool inCommit) {
     const Change change(*this);
-    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && mUserFile != kNoSource;
-    // On a drive that only sleeps, none has failed.
-    if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
-    mIsHighPriorityWrite = false;
+    const bool isTake = mIsHighPriorityWrite || mOwesEndOfTake;
+    if (isTake && !mCache->FlushDirtyBlocks()) WriteFailedBlocks();  // on a drive that only sleeps, none has failed
+    mIsHighPriorityWrite = mTakesAll = false;
     mCache->EndRecording();
     NoteChange();
     if (mUserFile != kNoSource) EndUserFile(inCommit);

@@ -93,6 +93,9 @@ public:
     void SetIsHighPriorityWrite(bool inIsHighPriority) { mIsHighPriorityWrite = inIsHighPriority; }
 
     // ---- End of writing
+    /// Until the end of the recording nothing is refused for want of room: what no disk takes stays in memory until one
+    /// does.
+    void PrepareForLastWrites();
     /// With inCommit the blocks are final: a later write moves a block before it changes it.
     void EndWrite(bool inCommit);
     /// The same for a recording, with all that it takes to keep it for good. When its drive is silent, that goes on
@@ -259,6 +262,7 @@ private:
     std::atomic<bool> mIsQuiet{false};
     std::atomic<bool> mOwesEndOfTake{false};     // no disk has taken all of it yet, so the user's file is still written
     bool mLacksRoom = false;                     // and listeners have heard of it
+    bool mTakesAll = false;                      // also without room
     bool mIsRestored = false;                    // its audio comes from before a crash
     mutable std::atomic<bool> mIsStored{false};  // its serialised form has been asked for
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;

@@ -2,7 +2,10 @@
 #include "support/Format.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
@@ -540,18 +543,35 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
                 test::Samples(before[1].begin() + rest, before[1].begin() + rest + 1000)});
 }
 
-/// His last two seconds wait in memory, and the drive has room that the engine only keeps free.
+/// His last two seconds wait in memory. The drive has room that the engine only keeps free, or none for the moment.
 TEST_F(DocumentRecordingThreads, WhoStopsItBecauseTheDiskIsFullKeepsItsEnd) {
     constexpr std::int64_t kFull = 100000, kWritten = 98304, kEnd = 196000;
     const Channels input{MakeNoise(kEnd, 5), MakeNoise(kEnd, 6)};
-    player->Record();
-    Run(kFull, 1000, input);
-    const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
-    store.PumpUntil([&] { return file->GetSampleCount() >= kWritten; });
-    store.SetFree(90 << 20);
-    Run(kEnd - kFull, 1000, {{input[0].begin() + kFull, input[0].end()}, {input[1].begin() + kFull, input[1].end()}});
-    player->StopSynchronous(true, true);
-    ExpectSame(test::Read(*document, 0, kEnd), input);
+    test::TestDrive drive(store.TempDir());
+    std::vector<AudioSourceSequence::Ptr> others;  // or they would leave room
+    for (const bool hasRoom : {true, false}) {
+        SCOPED_TRACE(hasRoom);
+        others.push_back(document);
+        Use(test::MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)}));
+        player->Record();
+        Run(kFull, 1000, input);
+        const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
+        store.PumpUntil([&] { return file->GetSampleCount() >= kWritten; });
+        store.SetFree(hasRoom ? 90 << 20 : 0);
+        drive.SetFull(!hasRoom);
+        Run(kEnd - kFull, 1000,
+            {{input[0].begin() + kFull, input[0].end()}, {input[1].begin() + kFull, input[1].end()}});
+        player->StopSynchronous(true, true);
+        ExpectSame(test::Read(*document, 0, kEnd), input);
+
+        const auto take = boost::dynamic_pointer_cast<PlayerAudioFileInterface>(file)->GetVirtualAudioFile();
+        EXPECT_EQ(take->GetAudioFileCache()->IsDirty(), !hasRoom);
+        drive.SetFull(false);
+        while (take->GetAudioFileCache()->IsDirty()) std::this_thread::yield();
+        take->GetAudioFileCache()->ReleaseAllBlocks(false);
+        ExpectSame(test::Read(*document, 0, kEnd), input);
+        store.SetFree(test::AudioStore::kPlenty);
+    }
 }
 
 TEST_F(DocumentRecordingThreads, NeedsNoRoomOnAFullDiskBeforeItBegins) {

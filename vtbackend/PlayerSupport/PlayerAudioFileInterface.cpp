@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/Drive.h"
-#include "vtbackend/AudioFileSubSystem/LastRoom.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
@@ -71,7 +70,6 @@ vidavad::UTF16String PlayerAudioFileInterface::GetFullPath() {
 
 void PlayerAudioFileInterface::Reset() {
     if (mFile) mFormat = mFile->GetFormat();
-    mTakesLastRoom = false;
     MakeTemporaryFile();
     const std::lock_guard lock(mPeaksLock);
     mStretches.clear();
@@ -81,8 +79,6 @@ void PlayerAudioFileInterface::Reset() {
 bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64_t inCount,
                                              const std::vector<float*>& inChannels) {
     const afs::Patience patience;  // what a drive refused is tried again here, and that may sleep by now
-    std::optional<afs::LastRoom> lastRoom;
-    if (mTakesLastRoom) lastRoom.emplace();
     std::vector<float*> channels = inChannels;
     for (std::size_t c = 0; c < channels.size() && channels.size() == mFileChannels.size(); ++c)
         channels[c] = inChannels[mFileChannels[c]];
@@ -136,6 +132,10 @@ void PlayerAudioFileInterface::SetFormat(const zodedezezuriz::AudioFormat& inFor
 
 std::int64_t PlayerAudioFileInterface::GetSampleCount() {
     return mFile ? mFile->GetSampleCount() : 0;
+}
+
+void PlayerAudioFileInterface::PrepareForLastWrites() {
+    if (mFile) mFile->PrepareForLastWrites();
 }
 
 void PlayerAudioFileInterface::EndWrite() {

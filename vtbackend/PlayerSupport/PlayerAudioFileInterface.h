@@ -47,7 +47,7 @@ public:
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     std::int64_t GetSampleCount() override;
     void EndWrite() override;
-    void PrepareForLastWrites() override { mTakesLastRoom = true; }
+    void PrepareForLastWrites() override;
     void SetShift(std::int64_t inShift) override { mShift = inShift; }
 
     /// Samples that follow each other in the file and on the timeline, and the peaks of each channel.
@@ -72,7 +72,6 @@ private:
     std::optional<vidavad::UTF16String> mPath;  // of a WAVE file that is yet to be made
     FilePtr mFile;
     bool mIsRefusalTold = false;  // until a write succeeds
-    bool mTakesLastRoom = false;
     std::int64_t mShift = 0;
 
     struct Stretch {
