@@ -127,7 +127,7 @@ void PlayerTransport::ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr>
     {
         const lumaudiodevice::CyclePause pause;
         mStreams.swap(inOthers);
-        mMaster.swap(inMaster);
+        if (mMaster != inMaster) mMaster.swap(inMaster);  // the playback thread of a run that goes on may be asking it
         mAudioMaster = dynamic_cast<AudioPlaybackStream*>(mMaster.get());
         for (const StreamPtr& stream : inOthers) stream->mPlayer = nullptr;
         for (const StreamPtr& stream : mStreams) stream->mPlayer = this;
