@@ -4,6 +4,7 @@
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -26,9 +27,11 @@ FadeParameters CutHead(FadeParameters inFade, std::int64_t inAmount) {
 
 // ---- Own fades
 
-void AudioClip::SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged) {
+void AudioClip::SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged,
+                           std::int64_t inMissing) {
     if (!mComponentFormat) return;
     ioFade.parameters = inParameters;
+    ioFade.missing = inMissing;
     if (ioFade.component) ioFade.component->SetFadeParams(inParameters);
     UpdateCrossfades();
     Raise(*this, ioChanged);
@@ -291,6 +294,28 @@ void AudioClip::TrimEnd(std::int64_t inAmount, bool inAdjustFades) {
     if (!inAdjustFades) return;
     SetFadeInParams(fadeIn);
     SetFadeOutParams(fadeOut);
+}
+
+void AudioClip::TrimTo(std::int64_t inStart, std::int64_t inEnd) {
+    const std::int64_t shift = GetStartTime() - inStart, oldLength = GetDuration();
+    TrimStart(-shift, false);
+    TrimEnd(inEnd - GetEndTime(), false);
+
+    FadeParameters fadeIn = GetFadeInParams(), fadeOut = GetFadeOutParams();
+    const bool isAtStart = fadeIn.start == 0, isAtEnd = !HasFade(fadeOut) || fadeOut.end == oldLength;
+    const std::int64_t length = GetDuration(), wholeIn = isAtStart ? fadeIn.end + mFadeIn.missing : 0,
+                       wholeOut = isAtEnd ? fadeOut.end - fadeOut.start + mFadeOut.missing : 0;
+    std::int64_t in = wholeIn, out = wholeOut;
+    if (in + out > length) {
+        in = std::llround(static_cast<double>(length) * static_cast<double>(in) / static_cast<double>(in + out));
+        out = length - in;
+    }
+    fadeIn.start = isAtStart ? 0 : fadeIn.start + shift;
+    fadeIn.end = isAtStart ? in : fadeIn.end + shift;
+    fadeOut.start = isAtEnd ? length - out : fadeOut.start + shift;
+    fadeOut.end = isAtEnd ? length : fadeOut.end + shift;
+    if (fadeIn != GetFadeInParams()) SetOwnFade(mFadeIn, fadeIn, mFadeInChanged, wholeIn - in);
+    if (fadeOut != GetFadeOutParams()) SetOwnFade(mFadeOut, fadeOut, mFadeOutChanged, wholeOut - out);
 }
 
 }  // namespace vtb

@@ -176,6 +176,9 @@ public:
     void TrimEnd(std::int64_t inAmount, bool inAdjustFades);
     void TrimStart(std::int64_t inAmount) override { TrimStart(inAmount, true); }
     void TrimEnd(std::int64_t inAmount) override { TrimEnd(inAmount, true); }
+    /// Own fades go with the edge that they stand at, and keep their length. A clip that is too short for both has a
+    /// part of each, until it is trimmed to more. Any other fade, such as one that was cut, stays with its sound.
+    void TrimTo(std::int64_t inStart, std::int64_t inEnd) override;
 
     // Reading, on any thread. The position is relative to the clip's start; there is a buffer for each channel of
     // GetAudioFormat, which can change meanwhile: whoever reads while others edit says how many there are. False when
@@ -263,7 +266,8 @@ private:
     };
     struct OwnFade {
         FadeParameters parameters;
-        FadePtr component;  ///< null until the clip is rendered
+        std::int64_t missing = 0;  ///< what it is shorter by since the clip was trimmed to less
+        FadePtr component;         ///< null until the clip is rendered
     };
     enum class MapResult { kApplied, kNone, kKeptForLater };
     /// What the clip takes from its source, as somebody chose it. Map and format follow from it and the source's
@@ -284,7 +288,8 @@ private:
     MapResult UpdateChannels();
     bool HasSourceChannel(int inChannel) const;
     bool DoesSourceHave(const ChannelMap& inMap) const;
-    void SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged);
+    void SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged,
+                    std::int64_t inMissing = 0);
     void SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters);
     static bool GetStackFade(const StackFades& inFades, const Ptr& inNeighbour, FadeParameters& outParameters);
     void RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour);

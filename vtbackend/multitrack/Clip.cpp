@@ -96,6 +96,11 @@ void Clip::TrimEnd(std::int64_t inAmount) {
     SendClipTrimmedSignal(false, inAmount);
 }
 
+void Clip::TrimTo(std::int64_t inStart, std::int64_t inEnd) {
+    TrimStart(inStart - GetStartTime());
+    TrimEnd(inEnd - GetEndTime());
+}
+
 bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight) {
     return inLeft->GetStartTime() < inRight->GetStartTime();
 }

@@ -79,6 +79,7 @@ public:
     /// Positive amounts shorten the head, whatever remains stays where it is, and lengthen the end.
     virtual void TrimStart(std::int64_t inAmount);
     virtual void TrimEnd(std::int64_t inAmount);
+    virtual void TrimTo(std::int64_t inStart, std::int64_t inEnd);  ///< both ends, wherever they are now
     virtual std::int64_t GetContentDuration() const { return 0; }
     /// Among overlapping clips of a track the higher one is in front.
     std::int32_t GetZOrder() const { return mZOrder.load(std::memory_order_relaxed); }

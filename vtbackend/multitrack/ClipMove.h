@@ -15,6 +15,9 @@ class Track;
 
 /// One edit of a clip: where it is, and where it is to go. The caller fills in the destination and hands the records to
 /// MultitrackSequence::MoveClips, TrimClips or SlipClips, which pass them on to the listeners unchanged.
+///
+/// A trim leaves the fades at the edges of the clip. Whoever wants them longer, shorter or with another curve says so
+/// in destFadeIn and destFadeOut.
 class ClipMove : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<ClipMove>;

@@ -26,6 +26,20 @@ void AddOnce(std::vector<Track::Ptr>& ioTracks, const Track::Ptr& inTrack) {
     if (std::find(ioTracks.begin(), ioTracks.end(), inTrack) == ioTracks.end()) ioTracks.push_back(inTrack);
 }
 
+/// Whether it is longer, or has another curve. Where it lies follows from the clip.
+bool IsAnotherFade(const FadeParameters& inSource, FadeParameters inDest) {
+    if (inDest.end - inDest.start != inSource.end - inSource.start) return true;
+    inDest.start = inSource.start;
+    inDest.end = inSource.end;
+    return inDest != inSource;
+}
+
+FadeParameters MoveToEnd(FadeParameters inFade, std::int64_t inEnd) {
+    inFade.start += inEnd - inFade.end;
+    inFade.end = inEnd;
+    return inFade;
+}
+
 }  // namespace
 
 // ---- Adding and removing
@@ -195,19 +209,14 @@ bool MultitrackSequence::TrimClips(const ClipMoves& inMoves) {
 }
 
 void MultitrackSequence::Trim(const ClipMove& inMove) {
-    const std::int64_t startDelta = inMove.destStart - inMove.sourceStart;
-    const std::int64_t endDelta = inMove.destEnd - inMove.sourceEnd;
-    auto* const audioClip = dynamic_cast<AudioClip*>(inMove.clip.get());
-    const auto trimStart = [&] {
-        audioClip ? audioClip->TrimStart(startDelta, false) : inMove.clip->TrimStart(startDelta);
-    };
-    const auto trimEnd = [&] { audioClip ? audioClip->TrimEnd(endDelta, false) : inMove.clip->TrimEnd(endDelta); };
-    // On its way the clip must not run out of length.
-    const bool startsBehindEnd = startDelta > inMove.clip->GetDuration();
-    if (startsBehindEnd) trimEnd();
-    trimStart();
-    if (!startsBehindEnd) trimEnd();
-    if (inMove.clip->GetContentInPoint() != inMove.destInPoint) inMove.clip->SetContentInPoint(inMove.destInPoint);
+    Clip& clip = *inMove.clip;
+    if (auto* const audioClip = dynamic_cast<AudioClip*>(&clip)) {
+        if (IsAnotherFade(inMove.sourceFadeIn, inMove.destFadeIn)) audioClip->SetFadeInParams(inMove.destFadeIn);
+        if (IsAnotherFade(inMove.sourceFadeOut, inMove.destFadeOut))
+            audioClip->SetFadeOutParams(MoveToEnd(inMove.destFadeOut, clip.GetDuration()));
+    }
+    clip.TrimTo(inMove.destStart, inMove.destEnd);
+    if (clip.GetContentInPoint() != inMove.destInPoint) clip.SetContentInPoint(inMove.destInPoint);
 }
 
 /// Whether the clip's place in the stack changed.

@@ -157,6 +157,8 @@ public:
 
     // Batches. Each record names the track that the clip is on as its source; one without a clip does nothing.
     bool MoveClips(const ClipMoves& inMoves);
+    /// Fades stay at the edges, see AudioClip::TrimTo. Who splits a clip gives the first part its fade-out again as it
+    /// was, with SetFadeOutParams: it goes on in the other part.
     bool TrimClips(const ClipMoves& inMoves);
     /// Changes only which part of its content a clip shows.
     bool SlipClips(const ClipMoves& inMoves);

@@ -127,6 +127,48 @@ TEST(MultitrackDocument, HasEachClipOnOneTrackOnly) {
     EXPECT_TRUE(first->Empty());
 }
 
+/// Whatever becomes of a clip, its fades are there again with its length.
+TEST(MultitrackDocument, TrimsAClipToWhereItIsToEndAndKeepsItsFadesAtTheEdges) {
+    using Places = std::array<std::int64_t, 6>;  // of the clip, its fade-in and its fade-out
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    const AudioClip::Ptr clip = MakeClip(1000, 2000);
+    clip->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    document->AddAudioClip(clip, track);
+    clip->SetFadeInParams({.end = 100, .fadeIn = true});
+    clip->SetFadeOutParams({.start = 700, .end = 1000});
+    const auto trim = [&](std::int64_t inStart, std::int64_t inEnd) {
+        const ClipMove::Ptr move(new ClipMove(clip, track));
+        move->destStart = inStart;
+        move->destEnd = inEnd;
+        return move;
+    };
+    const auto getPlaces = [&] {
+        const FadeParameters in = clip->GetFadeInParams(), out = clip->GetFadeOutParams();
+        return Places{clip->GetStartTime(), clip->GetEndTime(), in.start, in.end, out.start, out.end};
+    };
+    const Places whole = getPlaces();
+    const std::pair<ClipMove::Ptr, Places> trims[] = {
+        {trim(1000, 1900), {1000, 1900, 0, 100, 600, 900}},   {trim(1200, 2000), {1200, 2000, 0, 100, 500, 800}},
+        {trim(500, 2500), {500, 2500, 0, 100, 1700, 2000}},   {trim(1000, 1200), {1000, 1200, 0, 50, 50, 200}},
+        {trim(3000, 2000), {3000, 3000, 0, 0, 0, 0}},         {trim(1000, 500), {1000, 1000, 0, 0, 0, 0}},
+        {trim(3000, 5000), {3000, 5000, 0, 100, 1700, 2000}},
+    };
+    for (const auto& [move, expected] : trims) {
+        document->TrimClips({move});
+        EXPECT_EQ(getPlaces(), expected);
+        document->TrimClips({trim(1000, 2000)});
+        EXPECT_EQ(getPlaces(), whole);
+    }
+
+    // Other fades than before.
+    const ClipMove::Ptr move = trim(1000, 1500);
+    move->destFadeIn.end = 200;
+    move->destFadeOut = {};
+    document->TrimClips({move});
+    EXPECT_EQ(getPlaces(), (Places{1000, 1500, 0, 200, 500, 500}));
+}
+
 TEST(MultitrackDocument, SlipsAClipWhicheverTrackItIsOn) {
     const auto document = MakeDocument();
     const auto track = AddClipTrack(*document);
