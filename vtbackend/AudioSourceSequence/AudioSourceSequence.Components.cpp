@@ -46,6 +46,7 @@ void AudioSourceSequence::CreateComponents(const zodedezezuriz::AudioFormat& inF
     mFadeComponent = new AudioFadeComponent(inFormat);
     mSpectralMuteComponent = new AudioSpectralMuteComponent(inFormat);
     mPlayOnlySelectedFrequencies = false;
+    ClearFadeParams();
     mAmplifyComponent.reset();
     mEffectsRack.reset();
 }
@@ -128,15 +129,32 @@ boost::intrusive_ptr<AudioFadeComponent> AudioSourceSequence::GetAudioFadeCompon
 // A document without components has no fade, and takes none.
 
 FadeParameters AudioSourceSequence::GetFadeParams() const {
-    return mFadeComponent ? mFadeComponent->GetFadeParams() : FadeParameters();
+    const ReadLock lock(mChannelMapLock);
+    return mFade.GetParameters(mDuration);
 }
 
 void AudioSourceSequence::SetFadeParams(const FadeParameters& inParams) {
-    if (mFadeComponent) mFadeComponent->SetFadeParams(inParams);
+    if (!mFadeComponent) return;
+    {
+        const EditLock lock(mChannelMapLock);
+        mFade = DocumentFade(inParams, mDuration);
+    }
+    UpdateFadeComponent();
 }
 
 void AudioSourceSequence::ClearFadeParams() {
-    if (mFadeComponent) mFadeComponent->ClearFadeParams();
+    if (!mFadeComponent) return;
+    mFadeComponent->ClearFadeParams();
+    SetFadeParams(mFadeComponent->GetFadeParams());
+}
+
+void AudioSourceSequence::UpdateFadeComponent() {
+    FadeParameters fade;
+    {
+        const ReadLock lock(mChannelMapLock);
+        fade = mFade.GetParameters();
+    }
+    if (mFadeComponent->GetFadeParams() != fade) mFadeComponent->SetFadeParams(fade);
 }
 
 boost::intrusive_ptr<AudioFilterComponentRack> AudioSourceSequence::GetAudioFilterComponentRack() {

@@ -8,6 +8,9 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <functional>
+
 using namespace vtb;
 using zodedezezuriz::AudioFormat;
 
@@ -106,6 +109,102 @@ TEST(DocumentComponents, AnEffectIsCopiedWithItsSettings) {
     source->SetAudioComponent(plain);
     EXPECT_EQ(AudioSourceSequence::CreateByCopy(source, u"", false, true)->GetAudioComponent(), plain);
     EXPECT_EQ(AudioSourceSequence::CreateByCopy(source, u"", false, false)->GetAudioComponent(), nullptr);
+}
+
+// ---- Fades
+
+constexpr std::int64_t kLength = 1000, kIntro = 300;
+const FadeParameters kFadeOut{.start = 800, .end = 1000};
+const FadeParameters kEarlyFadeOut{.start = 600, .end = 700};  // silence follows
+const FadeParameters kFadeIn{.start = 0, .end = 100, .fadeIn = true};
+
+AudioSelection MakeIntro(std::int64_t inStart) {
+    return test::MakeSelection({test::MakeNoise(kIntro)}, inStart);
+}
+
+TEST(DocumentFades, BelongToTheirSound) {
+    test::DocumentStore store;
+    struct Case {
+        const char* name;
+        FadeParameters fade;
+        std::function<bool(AudioSourceSequence&)> edit;
+        std::array<std::int64_t, 3> places;  // the last is that of the silence behind a fade-out, when it has an end
+    };
+    const auto cut = [](std::int64_t inStart, std::int64_t inEnd) {
+        return [=](AudioSourceSequence& d) { return d.RemoveAudio(inStart, inEnd, true); };
+    };
+    const auto replace = [](std::int64_t inStart, std::int64_t inEnd) {
+        return [=](AudioSourceSequence& d) { return d.ReplaceAudio(inStart, inEnd, MakeIntro(inStart)); };
+    };
+    const Case cases[] = {
+        {"an intro", kFadeOut, replace(0, 0), {1100, 1300, 0}},
+        {"silence before it", kFadeOut, [](auto& d) { return d.AddSilence(800, 900, false); }, {900, 1100, 0}},
+        {"a cut before it", kFadeOut, cut(100, 300), {600, 800, 0}},
+        {"a cut into it", kFadeOut, cut(700, 900), {700, 800, 0}},
+        {"a cut of its end", kFadeOut, [](auto& d) { return d.Trim(50); }, {800, 950, 0}},
+        {"a cut of all of it", kFadeOut, cut(700, 1000), {0, 0, 0}},
+        {"something within", kFadeOut, replace(900, 900), {800, 1300, 0}},
+        {"something behind it", kFadeOut, replace(1000, 1000), {800, 1000, 1000}},
+        {"something over its end", kFadeOut, replace(950, 1000), {800, 950, 950}},
+        {"processed", kFadeOut, replace(650, 950), {800, 1000, 0}},
+        {"an intro before silence", kEarlyFadeOut, replace(0, 0), {900, 1000, 0}},
+        {"something behind silence", kEarlyFadeOut, replace(1000, 1000), {600, 700, 1000}},
+        {"something into silence", kEarlyFadeOut, replace(800, 800), {600, 700, 800}},
+        {"a cut up to silence", kEarlyFadeOut, cut(500, 750), {500, 501, 0}},
+        {"an intro before a fade-in", kFadeIn, replace(0, 0), {300, 400, 0}},
+        {"a cut of the start", kFadeIn, cut(0, 50), {0, 50, 0}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+        document->SetFadeParams(c.fade);
+        EXPECT_EQ(document->GetFadeParams(), c.fade);
+        AudioSelection before, after;
+        document->CopyAllBlocksInTimeRange(before, 0, kLength);
+        ASSERT_TRUE(c.edit(*document));
+        const FadeParameters fade = document->GetFadeParams();
+        EXPECT_EQ((std::array{fade.start, fade.end, fade.silenceEnd}), c.places);
+
+        // An undo and a redo that know nothing of it.
+        document->CopyAllBlocksInTimeRange(after, 0, document->GetDuration());
+        EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), before));
+        EXPECT_EQ(document->GetFadeParams(), c.fade);
+        EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), after));
+        EXPECT_EQ(document->GetFadeParams(), fade);
+    }
+}
+
+/// One that was set since an undo step stays where it stands: at the end.
+TEST(DocumentFades, StayWhenAnEarlierStepComesBack) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    AudioSelection before;
+    document->CopyAllBlocksInTimeRange(before, 0, kLength);
+    EXPECT_TRUE(document->AddAudio(MakeIntro(0), false));
+    document->SetFadeParams({.start = 1100, .end = 1300});
+    EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), before));
+    EXPECT_EQ(document->GetFadeParams(), kFadeOut);
+}
+
+TEST(DocumentFades, AreNotMeantForWhatIsRecordedOverThem) {
+    test::DocumentStore store;
+    for (const auto& [start, places] : {std::pair{900, std::array{800, 900}}, {1000, {800, 1000}}, {700, {0, 0}}}) {
+        const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+        document->SetFadeParams(kFadeOut);
+        const AudioSourceSequence::TakeSources sources{
+            {0, AudioSource::Create(test::MakeAudioFile({test::MakeNoise(2000)}), 0)}};
+        document->BeginTake(sources, start);
+        for (int i = 0; i < 4; ++i) {
+            const pk::PeakData::Ptr peaks(new pk::PeakData);
+            peaks->Append(0, 128, {{-0.5f, 0.5f}});
+            EXPECT_TRUE(document->GrowTake(sources, {peaks}));
+        }
+        document->EndTake(sources);
+        const FadeParameters fade = document->GetFadeParams();
+        EXPECT_EQ((std::array<std::int64_t, 2>{fade.start, fade.end}),
+                  (std::array<std::int64_t, 2>{places[0], places[1]}));
+        EXPECT_EQ(fade.silenceEnd, fade.end) << start;
+    }
 }
 
 }  // namespace

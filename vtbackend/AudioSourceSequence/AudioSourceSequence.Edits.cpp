@@ -1,6 +1,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ThreadUtils.h"
 
 #include <algorithm>
 #include <vector>
@@ -29,15 +30,19 @@ bool FitsRate(const AudioSelection& inSelection, int inDocument) {
 }  // namespace
 
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
+    bool isFadeMoved = false;
     {
         const EditLock lock(mChannelMapLock);
+        const FadeParameters fade = mFade.GetParameters();
         Change change;
         const bool isEdited = inEdit(change);
         MeasureEditedAudio();
         if (!isEdited) return false;
         if (mRoomEnd > 0) mRoomEnd += change.inserted - change.removed;
         mAudioChanges.Note(change);
+        isFadeMoved = mFade.GetParameters() != fade;
     }
+    if (isFadeMoved) ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { document->UpdateFadeComponent(); });
     TellAudioChanges();
     return true;
 }
@@ -96,6 +101,12 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
     for (const auto& [index, info] : inSelection) mChannels.at(index)->ReplaceAudio(replaced, info);
     PadSilence();
     const bool isAsLong = inserted.end - inserted.start == removed;
+    if (isWhole && removed == duration) {
+        mFade.ReplaceAll(duration, mDuration, inSelection.begin()->second.fade);
+    } else if (isWhole && !isAsLong) {  // else the same sound has been processed
+        mFade.Remove(replaced.start, replaced.end);
+        mFade.Insert(inserted.start, inserted.end - inserted.start);
+    }
     outChange = DescribeChange(std::min(replaced.start, inserted.start), removed, duration, isAsLong || isWhole);
     RefreshSpectralCache(outChange.position, isAsLong && mDuration == duration ? inserted.end : mDuration.load());
     return true;
@@ -180,6 +191,7 @@ bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inCh
         const auto member = inChannels.find(inEntry.first);
         return member != inChannels.end() && member->second;
     });
+    if (inRipple && isWholeDocument) mFade.Remove(range.start, range.end);
     outChange = DescribeChange(range.start, removed, duration, !inRipple || isWholeDocument);
     return true;
 }
@@ -202,6 +214,7 @@ bool AudioSourceSequence::AddSilencePrivate(std::int64_t inStart, std::int64_t i
         return true;
     }
     ExtendSilence(inStart);  // what begins behind the end is joined to it
+    if (!inOverwrite && inStart < mDuration) mFade.Insert(inStart, inEnd - inStart);
     for (const auto& [index, channel] : mChannels) channel->AddSilence(inStart, inEnd, inOverwrite);
     UpdateDuration();
     RefreshSpectralCache(inStart, inOverwrite ? inEnd : mDuration.load());
@@ -229,6 +242,7 @@ bool AudioSourceSequence::Trim(std::int64_t inAmount) {
         if (end < 0 || !areEqual) return false;
         for (const auto& [index, channel] : mChannels) channel->Trim(duration - end);
         UpdateDuration();
+        mFade.Remove(end, duration);
         RefreshSpectralCache(end, duration);
         outChange = {end, inAmount, 0};
         return true;
@@ -249,6 +263,7 @@ bool AudioSourceSequence::CopyAllBlocksInTimeRange(AudioSelection& outSelection,
         AudioSourceChannelSelectionInfo& info = outSelection[index];
         info = whole->CopyAllBlocksInTimeRangeExact(inStart, end);
         info.sampleRate = mSampleRate;
+        if (inStart == 0 && inEnd >= mDuration) info.fade = mFade;
     }
     return true;
 }

@@ -90,6 +90,9 @@ bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vect
         }
         if (end == 0) return false;
         PadSilence();
+        const Range take = FindTake(inSources);  // no fade is meant for it
+        mFade.Remove(take.start, take.end);
+        mFade.Insert(take.start, take.end - take.start);
         RefreshSpectralCache(start, end);
         outChange =
             GetDuration() > duration ? Change{0, duration, GetDuration()} : Change{start, end - start, end - start};
@@ -101,6 +104,10 @@ bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vect
 
 auto AudioSourceSequence::GetPlaceOfTake(const TakeSources& inSources) const -> Range {
     const ReadLock lock(mChannelMapLock);
+    return FindTake(inSources);
+}
+
+auto AudioSourceSequence::FindTake(const TakeSources& inSources) const -> Range {
     for (const auto& [index, source] : inSources)
         if (const AudioSourceChannel::Ptr channel = FindChannel(index))
             for (const RunningTake& take : channel->GetTakes())

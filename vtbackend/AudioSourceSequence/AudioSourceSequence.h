@@ -44,7 +44,6 @@ class AudioFadeComponent;
 class AudioFilterComponent;
 class AudioFilterComponentRack;
 class AudioSpectralMuteComponent;
-struct FadeParameters;
 
 /// The waveform document: the audio of one file, recording, clipboard or result as an ordered set of channels. It never
 /// rewrites samples, it exchanges the blocks of its channels.
@@ -199,6 +198,8 @@ public:
     double GetMasterGain();  // decibels
     void SetMasterGain(double inDecibels);
     boost::intrusive_ptr<AudioFadeComponent> GetAudioFadeComponent() const;
+    /// The fade belongs to its sound: it moves with what is put in or taken out before it, and goes with the last of
+    /// its samples. A fade-out silences what follows it, but nothing that comes there later.
     FadeParameters GetFadeParams() const;
     void SetFadeParams(const FadeParameters& inParams);
     void ClearFadeParams();
@@ -298,6 +299,7 @@ private:
     std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                           const GetPeriod& inGetPeriod) const;
     AudioSourceChannel::Ptr FindChannel(std::uint64_t inIndex) const;  // with mChannelMapLock held
+    Range FindTake(const TakeSources& inSources) const;                // the same
     std::vector<AudioSourceChannel::Ptr> GetChannels(std::uint64_t inBufferCount) const;
 
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
@@ -330,6 +332,7 @@ private:
     void MeasureNewChannels();
 
     void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
+    void UpdateFadeComponent();
     void SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat);
     void CopyMainComponent(const AudioSourceSequence& inSource);
     void EnsureAmplifyComponentIsCreated();
@@ -381,6 +384,7 @@ private:
     // Components.
     boost::intrusive_ptr<AudioFilterComponent> mAmplifyComponent;
     boost::intrusive_ptr<AudioFadeComponent> mFadeComponent;
+    DocumentFade mFade;  // guarded by mChannelMapLock; the component follows it on the main thread
     boost::intrusive_ptr<AudioSpectralMuteComponent> mSpectralMuteComponent;
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mPreviewComponent;
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mPreviewProcessComponent;

@@ -65,6 +65,7 @@ void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart
         entry.startTime = inStart;
         entry.blocks = entry.blocks.Copy(delta);
         entry.takes.clear();
+        entry.fade = {};
         if (!entry.peakData) continue;
         entry.peakData = new pk::PeakData(*entry.peakData);
         entry.peakData->SetStartOffset(inStart);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/AudioSource.h"
+#include "vtbackend/AudioSourceSequence/DocumentFade.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakData.h"
 #include "vtbackend/AudioSourceSequence/SelectedBlocks.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -33,6 +34,7 @@ struct AudioSourceChannelSelectionInfo {
     pk::PeakData::Ptr peakData;      // may be null
     SelectedBlocks blocks;           // may be null; consumers go by the blocks' times, not by the keys
     std::vector<RunningTake> takes;  // whose next samples went into the range, or to its end
+    DocumentFade fade;               // of the document, when this is all of it
 };
 
 /// How audio travels between documents, operations, recording and undo snapshots: by channel index.
@@ -43,7 +45,7 @@ using AudioSourceChannelGroup = std::map<std::uint64_t, boost::intrusive_ptr<Aud
 /// From the earliest start to the latest end.
 std::int64_t GetSelectionLength(const AudioSelection& inSelection);
 /// Moves all blocks by what the first entry has to move; the keys of the block maps stay. Copies of the selection keep
-/// their places. No take goes on in it any more.
+/// their places. No take goes on in it any more, and no fade belongs to it.
 void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart);
 /// Copies blocks and peaks too.
 void CopySelection(const AudioSelection& inSource, AudioSelection& outSelection);

@@ -92,8 +92,10 @@ void AudioFadeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
             vuridevideraz::utility::Mul_InPlace(static_cast<std::size_t>(count), gains,
                                                 channels[c] + (position - inPosition));
     }
-    if (!fade.parameters.fadeIn && fadeEnd < blockEnd)
-        SilenceUtils::FillBuffersWithNoise(channels, channelCount, blockEnd - fadeEnd, fadeEnd - inPosition, false);
+    const std::int64_t silenceEnd =
+        fade.parameters.silenceEnd == 0 ? blockEnd : std::min(fade.parameters.silenceEnd, blockEnd);
+    if (!fade.parameters.fadeIn && fadeEnd < silenceEnd)
+        SilenceUtils::FillBuffersWithNoise(channels, channelCount, silenceEnd - fadeEnd, fadeEnd - inPosition, false);
 }
 
 AudioFadeComponent::Ptr GetActiveFadeComponentAtSampleIndex(const std::vector<AudioFadeComponent::Ptr>& inFades,

@@ -44,6 +44,17 @@ TEST(AudioFadeComponent, LeavesAudioOutsideAFadeInAloneAndSilencesWhatFollowsAFa
     }
 }
 
+TEST(AudioFadeComponent, TheSilenceBehindAFadeOutMayEnd) {
+    const AudioFadeComponent::Ptr fade(new AudioFadeComponent(kStereo));
+    fade->SetFadeParams({.start = 100, .end = 200, .silenceEnd = 300});
+    for (const std::int64_t block : {0, 150, 250, 300}) {
+        test::TestBlock buffer(kStereo, 400);
+        fade->ProcessInplace(block, &buffer, 400, block);
+        EXPECT_NEAR(buffer.At(1, std::max<std::int64_t>(200 - block, 0)), block < 300 ? 0.0f : 1.0f, 1e-5f) << block;
+        EXPECT_NEAR(buffer.At(1, 300 - std::min<std::int64_t>(block, 300)), 1.0f, 1e-5f) << block;
+    }
+}
+
 TEST(AudioFadeComponent, TheGainDependsOnThePositionAlone) {
     for (const bool fadeIn : {true, false})
         for (const std::int64_t start : {-500, 100}) {

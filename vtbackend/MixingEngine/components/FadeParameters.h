@@ -13,6 +13,7 @@ struct FadeParameters {
     std::int32_t type = 0;     ///< carried for the owner
     float curve = 0.0f;
     bool flag1 = false, flag2 = false, flag3 = false;  ///< carried for the owner
+    std::int64_t silenceEnd = 0;                       ///< what follows a fade-out is silent up to here; 0: all of it
 
     bool operator==(const FadeParameters&) const = default;
 };
