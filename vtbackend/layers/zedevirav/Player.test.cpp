@@ -2,11 +2,14 @@
 
 #include "support/MainLoop.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/zedevirav/PrefetchReader.h"
+#include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <random>
@@ -531,6 +534,25 @@ TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
     }
     ends = true;
     device.join();
+}
+
+/// The cycles are those of the other one.
+TEST_F(PlayerThreads, WhatIsChangedAtRestTakesEffectWhileTheDeviceIsAtWorkForAnotherPlayer) {
+    struct BusyDevice : lumaudiodevice::CycleDevice {
+        using CycleDevice::CycleDevice;
+        bool IsAtWork() const override { return true; }
+    };
+    stream->SetMessageQueueProcessingThread(QueuePump::kDeviceThread);
+    player->Play();
+    Play(kBlock);
+    player->StopSynchronous(true, true);
+    AudioDeviceRenderer::Instance().ConnectToPlayer(Player::Create());
+    lumaudiodevice::DeviceState::Get().Use(new BusyDevice(lumaudiodevice::ManualDeviceOptions()));
+    for (const auto& queue : {stream->GetMessageQueue(), player->GetMessageQueue()}) {
+        std::atomic<bool> isDone{false};
+        queue->Post(new DeferredFunctionMessage([&] { isDone = true; }));
+        mainLoop.PumpUntil([&] { return isDone.load(); });
+    }
 }
 
 TEST_F(PlayerThreads, MayBeAskedForItsStateWhileItLosesItsStreams) {

@@ -49,6 +49,7 @@ PlayerTransport::Run::Run(PlayerTransport& ioTransport)
 PlayerTransport::Run::Run(PlayerTransport& ioTransport, RunKind inKind) : Run(ioTransport) {
     mKind = inKind;
     PrepareDevice();
+    mTransport.mQueuePump.SetIsPlaying(true);
     RunQueuesWithDevice(mStreams, true);
     StartStreams(mStreams, mKind);
     BeginLeadIn();
@@ -64,6 +65,7 @@ PlayerTransport::Run::~Run() {
     lumaudiodevice::CyclePause();
     StopStreams(mStreams, mKind);
     RunQueuesWithDevice(mStreams, false);
+    mTransport.mQueuePump.SetIsPlaying(false);
     mTransport.mClock = nullptr;
     lumaudiodevice::CyclePause();
     for (const StreamPtr& stream : mStreams)

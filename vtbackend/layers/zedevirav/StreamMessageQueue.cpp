@@ -47,7 +47,10 @@ auto QueuePump::Serve() -> Result {
     if (mQueue->GetRealtimeQueueSize() > 0) RunRenderPhases();
     const std::size_t waiting = mQueue->GetSize();
     if (waiting == 0) return kDone;
-    if (waiting == mQueue->GetRealtimeQueueSize() || mIsControlPumpPosted->exchange(true)) return kLater;
+    // While nothing plays, the control side runs all phases: the device may be at work for another player.
+    const bool needsCycle = mRunner != kDeviceThread || mQueue->GetProcessing();
+    if (needsCycle && waiting == mQueue->GetRealtimeQueueSize()) return kLater;
+    if (mIsControlPumpPosted->exchange(true)) return kLater;
     // Without a main loop it runs here, and may release the last stream that needs this pump.
     MainThread::CallFunction([queue = mQueue, isPosted = mIsControlPumpPosted] {
         *isPosted = false;
