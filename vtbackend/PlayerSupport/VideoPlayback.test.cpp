@@ -1,4 +1,5 @@
 #include "support/MainLoop.h"
+#include "support/ManualClock.h"
 #include "support/VideoReader.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
@@ -17,6 +18,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <future>
 #include <map>
@@ -363,7 +365,7 @@ TEST_F(VideoPlaybackThreads, NothingIsReadForWhoeverScrubsInAWindowThatIsNotHear
     EXPECT_EQ(reader->GetAskedFrames(), std::vector<int>());
 }
 
-TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
+TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndPlaybackGoesOnWithoutOne) {
     reader->isAsync = true;
     player->Play();
     while (reader->GetNumPendingVideoReads() < kPicturesAhead) std::this_thread::yield();
@@ -373,7 +375,28 @@ TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
     EXPECT_EQ(WaitForPicture(), 1);
     while (reader->GetNumPendingVideoReads() == 0) std::this_thread::yield();
     std::thread([&] { reader->Deliver(kPicturesAhead, false); }).join();
-    mainLoop.PumpUntil([&] { return player->IsStopped(); });
+    mainLoop.Pump();
+    while (GetPlayedFrame() < kPicturesAhead) RunForOnePicture();
+    EXPECT_EQ(WaitForPicture(), -1);
+}
+
+/// As from a drive in the network.
+TEST_F(VideoPlaybackThreads, APictureThatCannotBeReadForAMomentIsBlackNoLongerThanThat) {
+    std::atomic<bool> isAway{true};
+    reader->onRead = [&](int) { return !isAway; };
+    player->Play();
+    RunForOnePicture();
+    player->Pause();
+    test::ManualClock clock;
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(WaitForPicture(), -1);
+        reader->ForgetAskedFrames();
+        if (i == 2) isAway = false;
+        clock.Advance(std::chrono::seconds(1));
+        mainLoop.PumpUntil([&] { return !reader->GetAskedFrames().empty(); });
+    }
+    while (WaitForPicture() != 1) std::this_thread::yield();
+    player->StopSynchronous(true, true);
 }
 
 TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
@@ -473,6 +496,36 @@ TEST_F(VideoPlaybackThreads, WhoeverChoosesAnotherSizeSeesWhatWasReadAheadInIt) 
                static_cast<const zodedezezuriz::VideoFrameHeader*>(picture->GetVideoFrameHeader())->frameRect[2] == 32;
     });
     EXPECT_EQ(WaitForPicture(), 1);
+}
+
+TEST_F(VideoPlaybackThreads, AllWhoLookAtAFilmSeeItInTheSizeThatWasChosenLast) {
+    const auto choose = [&](VideoPlaybackStream& ioStream, double inFactor, std::int32_t inWidth) {
+        ioStream.SetVideoScalingFactor(inFactor, 0);
+        mainLoop.PumpUntil([&] { return controller->GetSettings().requestedFormat.GetWidth() == inWidth; });
+    };
+    player->Play();
+    RunForOnePicture();
+    player->Pause();
+    choose(*stream, 2.0, 32);
+    auto other = NewVideoPlaybackStreamFactory::Create(controller, 0, 0, {});
+    EXPECT_EQ(controller->GetSettings().requestedFormat.GetWidth(), 32);
+    EXPECT_EQ(other->GetVideoScalingFactor(nullptr), 2.0);
+    choose(*other, 4.0, 64);
+    EXPECT_EQ(stream->GetScaledWidth(), 64);
+    const auto getShownWidth = [&] {
+        const auto picture = GetPicture();
+        return picture
+                   ? static_cast<const zodedezezuriz::VideoFrameHeader*>(picture->GetVideoFrameHeader())->frameRect[2]
+                   : 0;
+    };
+    while (getShownWidth() != 64) std::this_thread::yield();
+    // Who opens it when it was closed begins anew.
+    other.reset();
+    player->SetVideoPlaybackStream(nullptr);
+    stream.reset();
+    mainLoop.PumpUntil([&] { return !controller->HasViewers(); });
+    stream = NewVideoPlaybackStreamFactory::Create(controller, 0, 0, {});
+    EXPECT_EQ(stream->GetScaledWidth(), 16);
 }
 
 TEST_F(VideoPlaybackThreads, AFilmThatTakesAnothersPlaceComesInItsOwnSize) {

@@ -1,9 +1,7 @@
 #pragma once
 
-#include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
-#include <boost/function.hpp>
 #include <boost/shared_ptr.hpp>
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -12,7 +10,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 
 namespace vtb {
 
@@ -22,7 +19,8 @@ class VideoPrefetchController;
 /// nothing plays.
 ///
 /// The control thread drives it. A new size takes effect in the order of the outer queue's messages; where there is
-/// none, in that of the stream's own.
+/// none, in that of the stream's own. It is the controller's: all who look at one film see it in the size that was
+/// chosen last, and whoever comes first in its own.
 class VideoPlaybackStream : public zedevirav::VideoPlaybackStream {
 public:
     using ControllerPtr = boost::intrusive_ptr<VideoPrefetchController>;
@@ -33,9 +31,6 @@ public:
                         const zedevirav::PrefetchSourceVector<zedevirav::VideoFrame*>& inSources,
                         const ControllerPtr& inController, std::int64_t inPositionOffset, const QueuePtr& inOuterQueue);
     ~VideoPlaybackStream() override;
-    void InitWithFormat(const VideoFormat& inFormat) {
-        ChangeView([&](View& outView) { outView = {.format = inFormat}; });
-    }
 
     void PreRollMedia() override;
     void PreRollMediaSynchronous() override;
@@ -50,8 +45,8 @@ public:
     /// The flags are those of VideoPrefetchController::RequestFlags.
     void SetVideoScalingFactor(double inFactor, std::int32_t inFlags);
     double GetVideoScalingFactor(std::int32_t* outFlags) const;  ///< outFlags: may be null
-    std::int32_t GetScaledWidth() const { return GetView().width; }
-    std::int32_t GetScaledHeight() const { return GetView().height; }
+    std::int32_t GetScaledWidth() const;
+    std::int32_t GetScaledHeight() const;
 
     double GetFrameRate() const;
     std::int64_t GetCurrentFrameForTimeScalePosition(std::int64_t inPosition, std::int64_t inTimeScale) const;
@@ -60,27 +55,15 @@ public:
     void SetOverridePlaybackSampleRate(std::int32_t inRate) { mOverrideRate = inRate; }
 
 private:
-    struct View {
-        VideoFormat format;
-        double scalingFactor = 1.0;
-        std::int32_t scalingFlags = 0;
-        std::int32_t width = 0, height = 0;  ///< scaled
-    };
-
-    View GetView() const;
-    void FollowSource();
-    void ChangeView(const boost::function<void(View&)>& inChange);
     boost::shared_ptr<zedevirav::VideoFrame> TakeRenderFrame();
 
     const ControllerPtr mController;
     const std::int64_t mPositionOffset;
     const QueuePtr mOuterQueue;
     std::atomic<std::int32_t> mOverrideRate{0};
-    mutable std::mutex mViewLock;
-    View mView;
     std::array<boost::shared_ptr<zedevirav::VideoFrame>, 3> mRenderFrames;
     std::size_t mNextRenderFrame = 0;
-    boost::signals2::scoped_connection mSourceChanged;
+    boost::signals2::scoped_connection mOutOfDate;
 };
 
 }  // namespace vtb

@@ -98,6 +98,14 @@ void VideoFormat::SetSize(std::int32_t inWidth, std::int32_t inHeight) {
     mHeight = inHeight;
 }
 
+void VideoFormat::Scale(double inFactor) {
+    if (inFactor == 1.0) return;
+    for (std::int32_t* const side : {&mWidth, &mHeight}) {
+        constexpr std::int32_t kShortest = 8;
+        *side = std::max(static_cast<std::int32_t>(*side * inFactor + 0.5) & ~1, kShortest);
+    }
+}
+
 void VideoFormat::SetPixelType(ferro::VideoPixelType inType) {
     if (inType == ferro::kVideoPixelType_XRGB_4444_8u) mPixelFormat = kPixelFormat_XRGB_4444_8u;
     if (inType == ferro::kVideoPixelType_UYVY_422_8u) mPixelFormat = kPixelFormat_UYVY_422_8u;

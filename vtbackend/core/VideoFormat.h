@@ -38,6 +38,7 @@ public:
     zodedezezuriz::FieldType GetFieldType() const { return mFieldType; }
 
     void SetSize(std::int32_t inWidth, std::int32_t inHeight);
+    void Scale(double inFactor);  // to even sides of at least 8, except for a factor of 1, which changes nothing
     void SetPixelType(const zodedezezuriz::PixelFormat& inFormat) { mPixelFormat = inFormat; }
     void SetPixelType(ferro::VideoPixelType inType);  // an unknown number changes nothing
     void SetPixelAspectRatio(const zodedezezuriz::PixelAspectRatio& inRatio) { mPixelAspectRatio = inRatio; }

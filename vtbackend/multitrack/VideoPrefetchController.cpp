@@ -65,15 +65,14 @@ public:
     VideoFrame target;  ///< for a reader that works asynchronously, and may draw after it has been cancelled
     bool cancelled = false;
 
-    /// The picture is black when it can't be read.
-    void Read() const {
+    bool Read() const {
         try {
             content->ReserveBuffer(format);
-            if (reader->ReadVideoFrame(frameIndex, content.get())) return;
+            return reader->ReadVideoFrame(frameIndex, content.get());
         } catch (...) {  // there is no memory for it, or a format plug-in throws whatever it likes
             vidavad::debug::TraceFailure("A picture could not be read");
+            return false;
         }
-        content->SetBlackFrame();
     }
 };
 
@@ -124,8 +123,10 @@ void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::in
     ioFrame->renderID = renderID;
     ioFrame->frameNumber = inFrameNumber;
     ioFrame->requestTimeStamp = HighPrecisionTime::GetCurrentTime();
-    if (settings.reader->CanReadVideoAsync() && StartAsyncRead(unit)) return;
-    QueueVideoFrameRead(unit);
+    if (settings.reader->CanReadVideoAsync())
+        StartAsyncRead(unit);
+    else
+        QueueVideoFrameRead(unit);
 }
 
 void VideoPrefetchController::AnswerAtOnce(const Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
@@ -143,29 +144,52 @@ void VideoPrefetchController::AnswerAtOnce(const Guid& inRenderID, std::int64_t 
     inCallback(0, ioFrame);
 }
 
-/// False when the reader did not take it.
-bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
+/// What the reader doesn't take is queued.
+void VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
     {
         const vidavad::threads::ScLock lock(mLock);
+        if (inUnit->cancelled) return;
         mAsyncReads.insert(inUnit);
+        if (mTakingBack > 0) return mHeldReads.push_back(inUnit);
     }
-    const bool started = inUnit->reader->ReadVideoFrameAsync(
-        inUnit->frameIndex, &inUnit->target, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
-            self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
-        });
+    bool started = false, isCancelled = false;
+    try {
+        started = inUnit->reader->ReadVideoFrameAsync(
+            inUnit->frameIndex, &inUnit->target, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
+                self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
+            });
+    } catch (...) {  // whatever a reader throws
+        vidavad::debug::TraceFailure("A picture can't be read beside others");
+    }
     {
         const vidavad::threads::ScLock lock(mLock);
-        if (!started) {
-            mAsyncReads.erase(inUnit);
-            return false;
-        }
-        if (!inUnit->cancelled) {
+        isCancelled = inUnit->cancelled;
+        if (started)
             mReadersInFlight.insert(inUnit->reader);
-            return true;
-        }
+        else
+            mAsyncReads.erase(inUnit);
     }
-    inUnit->reader->CancelPendingVideoReads();  // cancelled just before the reader knew of it
-    return true;
+    if (!started) return QueueVideoFrameRead(inUnit);
+    if (isCancelled) TakeBackAsyncReads();  // just before the reader knew of it
+}
+
+/// A reader can only take back all that it has. So it does when nobody waits for any of it, and what is asked for
+/// meanwhile comes to it afterwards.
+void VideoPrefetchController::TakeBackAsyncReads() {
+    std::set<ReaderPtr> readers;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (!mAsyncReads.empty()) return;
+        readers.swap(mReadersInFlight);
+        ++mTakingBack;
+    }
+    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    std::vector<UnitPtr> held;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (--mTakingBack == 0) held.swap(mHeldReads);
+    }
+    for (const UnitPtr& unit : held) StartAsyncRead(unit);
 }
 
 void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered) {
@@ -175,11 +199,7 @@ void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, b
         if (inUnit->cancelled) return;
         mRunning.insert(inUnit);
     }
-    if (inDelivered) {
-        Deliver(inUnit, mShowReadTimes);
-    } else {
-        inUnit->callback(-1, inUnit->frame);
-    }
+    Deliver(inUnit, mShowReadTimes, !inDelivered);
     Finish(inUnit);
 }
 
@@ -230,9 +250,9 @@ bool VideoPrefetchController::HasAsyncReads() const {
 
 void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
     while (const UnitPtr unit = BeginNextRead(inTask)) {
-        unit->Read();
+        const bool isMissing = !unit->Read();
         try {
-            Deliver(unit, true);
+            Deliver(unit, true, isMissing);
         } catch (...) {  // the next ones are for others
             vidavad::debug::TraceFailure("A picture could not be shown");
         }
@@ -257,8 +277,9 @@ VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uin
     return mUnitBeingRead;
 }
 
-/// Hands the frame back with its picture, unless it has been cancelled.
-void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
+/// Hands the frame back with its picture, unless it has been cancelled. What can't be read is black.
+void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure, bool inIsMissing) {
+    if (inIsMissing) inUnit->content->SetBlackFrame();
     {
         const vidavad::threads::ScLock lock(mLock);
         if (inUnit->cancelled) return;
@@ -268,9 +289,24 @@ void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
             auto& header = *static_cast<zodedezezuriz::VideoFrameHeader*>(frame.data->GetVideoFrameHeader());
             header.readTimeMilliseconds = static_cast<std::uint32_t>(frame.readTime * 1000);
         }
+        frame.isMissing = inIsMissing;
         frame.state = 1;
     }
+    if (inIsMissing) TryMissingAgainLater();
     inUnit->callback(0, inUnit->frame);
+}
+
+/// Whoever still looks at them then asks for them again.
+void VideoPrefetchController::TryMissingAgainLater() {
+    constexpr std::uint32_t kPause = 1000;  // milliseconds
+    if (mTriesAgain->exchange(true)) return;
+    const std::weak_ptr<OutOfDateSignal> perhapsGone = mOutOfDate;
+    vidavad::threads::AsyncCallFromMainThread(
+        [perhapsGone, triesAgain = mTriesAgain] {
+            *triesAgain = false;  // first: what fails from now on is tried once more
+            if (const auto outOfDate = perhapsGone.lock()) (*outOfDate)(true);
+        },
+        kPause);
 }
 
 void VideoPrefetchController::Finish(const UnitPtr& inUnit) {
@@ -292,8 +328,7 @@ void VideoPrefetchController::CancelFrameReads() {
 }
 
 void VideoPrefetchController::CancelReadsFor(const void* inReceiver) {
-    std::set<ReaderPtr> readers;
-    std::vector<UnitPtr> cancelled;  // they and the readers may end here, so outside the lock
+    std::vector<UnitPtr> cancelled;  // they and their readers may end here, so outside the lock
     {
         const vidavad::threads::ScLock lock(mLock);
         const auto cancel = [&](const UnitPtr& inUnit) {
@@ -304,10 +339,9 @@ void VideoPrefetchController::CancelReadsFor(const void* inReceiver) {
         };
         std::erase_if(mDeferredReads, cancel);
         std::erase_if(mAsyncReads, cancel);
-        if (mAsyncReads.empty()) readers.swap(mReadersInFlight);  // they take back all that they have
         if (std::count_if(mRunning.begin(), mRunning.end(), cancel) > 0) mCancelledUnitsDone.Close();
     }
-    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    TakeBackAsyncReads();
     WaitForDeferredExecutionDone();
 }
 
@@ -332,7 +366,7 @@ std::int32_t VideoPrefetchController::PendingReadCount() const {
     {
         const vidavad::threads::ScLock lock(mLock);
         readers = mReadersInFlight;
-        count = mDeferredReads.size();
+        count = mDeferredReads.size() + mHeldReads.size();
     }
     for (const auto& reader : readers) count += reader->GetNumPendingVideoReads();
     return static_cast<std::int32_t>(count);
@@ -356,7 +390,7 @@ void VideoPrefetchController::FlushQueueIfDepthTooGreat(std::int32_t inDepth) {
     }
     for (const auto& unit : flushed) {
         unit->content->SetNoOpFrame();
-        Deliver(unit, false);
+        Deliver(unit, false, false);
         Finish(unit);
     }
 }
@@ -366,12 +400,31 @@ VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
     return mSettings;
 }
 
-bool VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
-    const vidavad::threads::ScLock lock(mLock);
-    const bool isAnother = !(mSettings.requestedFormat == inFormat) || mSettings.requestFlags != inFlags;
-    mSettings.requestedFormat = inFormat;
-    mSettings.requestFlags = inFlags;
-    return isAnother;
+void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
+    ChangeRequest([&](Settings& outSettings) {
+        outSettings.requestedFormat = inFormat;
+        outSettings.requestFlags = inFlags;
+    });
+}
+
+void VideoPrefetchController::SetScale(double inScale, std::int32_t inFlags) {
+    ChangeRequest([&](Settings& outSettings) {
+        outSettings.scale = inScale;
+        outSettings.requestedFormat = outSettings.format;
+        outSettings.requestedFormat.Scale(inScale);
+        outSettings.requestFlags = inFlags;
+    });
+}
+
+void VideoPrefetchController::ChangeRequest(const boost::function<void(Settings&)>& inChange) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        const Settings before = mSettings;
+        inChange(mSettings);
+        if (before.requestedFormat == mSettings.requestedFormat && before.requestFlags == mSettings.requestFlags)
+            return;
+    }
+    (*mOutOfDate)(false);
 }
 
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
@@ -380,7 +433,7 @@ void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
         const vidavad::threads::ScLock lock(mLock);
         mSettings.reader.swap(reader);
     }
-    mSourceChanged();
+    (*mOutOfDate)(false);
 }
 
 void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat,
@@ -390,17 +443,20 @@ void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFo
     {
         const vidavad::threads::ScLock lock(mLock);
         mSettings.reader.swap(reader);
+        if (!(mSettings.format == inFormat)) {
+            mSettings.requestedFormat = inFormat;
+            mSettings.requestedFormat.Scale(mSettings.scale);
+        }
         mSettings.format = inFormat;
         mSettings.startTime = inStartTime;
         mSettings.endTime = inEndTime;
         mSettings.contentInPoint = inContentInPoint;
     }
-    mSourceChanged();
+    (*mOutOfDate)(false);
 }
 
-boost::signals2::connection VideoPrefetchController::ConnectSourceChanged(
-    const boost::signals2::signal<void()>::slot_type& inSlot) {
-    return mSourceChanged.connect(inSlot);
+boost::signals2::connection VideoPrefetchController::ConnectOutOfDate(const OutOfDateSignal::slot_type& inSlot) {
+    return mOutOfDate->connect(inSlot);
 }
 
 std::int64_t VideoPrefetchController::GetDuration() const {

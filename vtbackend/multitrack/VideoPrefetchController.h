@@ -11,9 +11,12 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <set>
+#include <vector>
 
 namespace zedevirav {
 class VideoFrame;
@@ -35,7 +38,7 @@ class VideoPrefetchController : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<VideoPrefetchController>;
     using ReaderPtr = boost::intrusive_ptr<MediaReader>;
-    /// 0, or -1 when the frame cannot be filled and playback is to end.
+    /// 0, also for a picture that can't be read, which is black; or -1 when the frame has no place for one.
     using ReadCallback = boost::function<void(int, zedevirav::VideoFrame*)>;
 
     /// Bits of the flags that come with the requested format.
@@ -49,6 +52,7 @@ public:
     struct Settings {
         VideoFormat format;
         VideoFormat requestedFormat;
+        double scale = 1.0;  ///< of the film's size, that a viewer has chosen
         std::int32_t requestFlags = 0;
         zodedezezuriz::RenderQuality quality{4};
         std::int64_t positionTimeScale = 0;                           ///< position units a second
@@ -87,8 +91,10 @@ public:
     Settings GetSettings() const;
     VideoFormat GetVideoFormat() const { return GetSettings().format; }
     void SetVideoFormat(const VideoFormat& inFormat) { Set(&Settings::format, inFormat); }
-    /// Whether it is another than before.
-    bool SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
+    void SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
+    /// The same, as a part of the film's size, also when another film takes its place. All who look at it see it so.
+    void SetScale(double inScale, std::int32_t inFlags);
+    bool HasViewers() const { return !mOutOfDate->empty(); }
     zodedezezuriz::RenderQuality GetVideoQuality() const { return GetSettings().quality; }
     void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) { Set(&Settings::quality, inQuality); }
     std::int64_t GetPositionTimeScale() const { return GetSettings().positionTimeScale; }
@@ -98,8 +104,10 @@ public:
     /// The clip to read from, in one step.
     void SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat, std::int64_t inStartTime,
                    std::int64_t inEndTime, std::int64_t inContentInPoint);
-    /// There is another clip to read from, or it lies elsewhere: what has been read ahead is out of date.
-    boost::signals2::connection ConnectSourceChanged(const boost::signals2::signal<void()>::slot_type& inSlot);
+    using OutOfDateSignal = boost::signals2::signal<void(bool inOnlyMissing)>;
+    /// For whoever looks at the film: what has been read ahead is out of date. There is another clip to read from, it
+    /// lies elsewhere, or another size was chosen; or only what could not be read may be there by now. Any thread.
+    boost::signals2::connection ConnectOutOfDate(const OutOfDateSignal::slot_type& inSlot);
     std::int64_t GetStartTime() const { return GetSettings().startTime; }
     void SetStartTime(std::int64_t inTime) { Set(&Settings::startTime, inTime); }
     std::int64_t GetEndTime() const { return GetSettings().endTime; }
@@ -119,7 +127,9 @@ private:
     }
     static void AnswerAtOnce(const vidavad::utility::Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
                              zedevirav::VideoFrame* ioFrame, const ReadCallback& inCallback);
-    bool StartAsyncRead(const UnitPtr& inUnit);
+    void ChangeRequest(const boost::function<void(Settings&)>& inChange);
+    void StartAsyncRead(const UnitPtr& inUnit);
+    void TakeBackAsyncReads();
     void OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered);
     void QueueVideoFrameRead(const UnitPtr& inUnit);
     void StartReadTaskIfNeeded();
@@ -127,11 +137,13 @@ private:
     void LeaveReadBehind() VT_REQUIRES(mLock);
     void ProcessDeferredReads(std::uint64_t inTask);
     UnitPtr BeginNextRead(std::uint64_t inTask);
-    void Deliver(const UnitPtr& inUnit, bool inMeasure);
+    void Deliver(const UnitPtr& inUnit, bool inMeasure, bool inIsMissing);
+    void TryMissingAgainLater();
     void Finish(const UnitPtr& inUnit);
     void WaitForDeferredExecutionDone();
 
-    boost::signals2::signal<void()> mSourceChanged;
+    const std::shared_ptr<OutOfDateSignal> mOutOfDate = std::make_shared<OutOfDateSignal>();
+    const std::shared_ptr<std::atomic<bool>> mTriesAgain = std::make_shared<std::atomic<bool>>(false);  ///< soon
     const bool mShowReadTimes;  ///< in the frames' headers, for looking into slow playback
 
     mutable vidavad::threads::CheckedMutex mLock;
@@ -140,6 +152,8 @@ private:
     std::deque<UnitPtr> mDeferredReads VT_GUARDED_BY(mLock);
     std::set<UnitPtr> mAsyncReads VT_GUARDED_BY(mLock);         ///< with the readers
     std::set<ReaderPtr> mReadersInFlight VT_GUARDED_BY(mLock);  ///< were handed one since the last cancel
+    int mTakingBack VT_GUARDED_BY(mLock) = 0;                   ///< so many let readers do that just now
+    std::vector<UnitPtr> mHeldReads VT_GUARDED_BY(mLock);       ///< begin when they have
     std::set<UnitPtr> mRunning VT_GUARDED_BY(mLock);            ///< on some thread that reads or answers them
     UnitPtr mUnitBeingRead VT_GUARDED_BY(mLock);                ///< by the present read task
     std::uint64_t mReadingSince VT_GUARDED_BY(mLock) = 0;       ///< HighPrecisionTime

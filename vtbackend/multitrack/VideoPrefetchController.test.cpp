@@ -10,9 +10,11 @@
 #include <boost/make_shared.hpp>
 
 #include <atomic>
+#include <functional>
 #include <future>
 #include <new>
 #include <thread>
+#include <utility>
 
 using namespace vtb;
 using namespace std::chrono_literals;
@@ -255,12 +257,46 @@ TEST_F(VideoPrefetchControllerThreads, PassesOnWhatTheReaderDeliversInItsOwnTime
     EXPECT_EQ(requests[2].result, 0);
     EXPECT_EQ(requests[2].frame.state, 1);
     EXPECT_EQ(requests[2].frame.frameNumber, 2);
-    EXPECT_EQ(requests[1].result, -1) << "ends the playback";
-    EXPECT_EQ(requests[1].frame.state, 0);
+    EXPECT_EQ(requests[1].result, 0);
+    EXPECT_TRUE(requests[1].GetContent().IsBlackFrame()) << "a picture that cannot be read";
     controller->CancelFrameReads();
     reader->Deliver(0, true);
     reader->Deliver(3, false);
     EXPECT_EQ(requests[0].calls + requests[3].calls, 0);
+}
+
+/// Takes back all that it has, and that of whoever asks it meanwhile.
+class ForgetfulReader : public VideoReader {
+public:
+    std::function<void()> onCancel;
+
+    bool ReadVideoFrameAsync(int inFrame, VideoFrame* outFrame, VideoFrameReadCallback inCallback) override {
+        return mForgets || VideoReader::ReadVideoFrameAsync(inFrame, outFrame, std::move(inCallback));
+    }
+    void CancelPendingVideoReads() override {
+        mForgets = true;
+        if (onCancel) onCancel();
+        mForgets = false;
+    }
+
+private:
+    bool mForgets = false;
+};
+
+TEST_F(VideoPrefetchControllerThreads, APictureComesThatIsAskedForWhileThoseOfAnotherViewerAreTakenBack) {
+    const boost::intrusive_ptr<ForgetfulReader> forgetful(new ForgetfulReader);
+    forgetful->isAsync = true;
+    const auto controller = MakeController();
+    controller->SetMediaReader(forgetful);
+    Request left, asked;
+    forgetful->onCancel = [&] { controller->ReadFrameAsync(1, 1, &asked.frame, asked.GetCallback(), &asked); };
+    controller->ReadFrameAsync(0, 0, &left.frame, left.GetCallback(), &left);
+    controller->CancelReadsFor(&left);
+    forgetful->onCancel = {};
+    ASSERT_EQ(forgetful->GetAskedFrames().back(), 1);
+    forgetful->Deliver(1, true);
+    EXPECT_EQ(asked.result, 0);
+    EXPECT_EQ(left.calls, 0);
 }
 
 }  // namespace

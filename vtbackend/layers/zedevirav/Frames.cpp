@@ -14,6 +14,7 @@ void AsyncMediaFrame::Reset() {
     requestTimeStamp = 0;
     readTime = 0.0;
     frameNumber = -1;
+    isMissing = false;
 }
 
 void AudioFrame::Reset() {

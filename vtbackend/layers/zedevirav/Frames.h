@@ -23,6 +23,7 @@ public:
     std::uint64_t requestTimeStamp = 0;  // HighPrecisionTime
     double readTime = 0.0;               // seconds
     std::int64_t frameNumber = -1;
+    bool isMissing = false;  // it could not be read, and may be there later
 };
 
 class AudioFrame : public AsyncMediaFrame {

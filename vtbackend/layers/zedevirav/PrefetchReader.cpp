@@ -272,6 +272,7 @@ template <class T>
 bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     Slot* const slot = FindRoom();
     if (!slot) return false;
+    slot->attempt = mPlan->GetAttempt();
     const std::uint64_t revision = GetRevision();  // first: what changes while it is read makes it an old one
     T frame{};
     std::int64_t number = -1;
@@ -323,7 +324,9 @@ template <class T>
 void PrefetchReader<T>::ReleaseUnwanted() {
     for (const auto& slot : mSlots) {
         if (std::find(mWanted.begin(), mWanted.end(), slot->number) == mWanted.end()) Release(*slot);
-        if (slot->wasRefused) slot->revision = 0;  // it is asked for again
+        const bool isMissing = slot->frame && slot->frame->state == 1 && slot->frame->isMissing;
+        if (slot->wasRefused || (isMissing && slot->attempt != mPlan->GetAttempt()))
+            slot->revision = 0;  // it is asked for again
     }
 }
 

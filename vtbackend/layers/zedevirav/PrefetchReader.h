@@ -95,6 +95,7 @@ private:
         std::atomic<std::int64_t> number{kNone};
         std::atomic<std::int32_t> users{kClosed};  ///< negative: the reading threads'
         std::atomic<std::uint64_t> revision{0};    ///< of the media, when it was read
+        std::uint64_t attempt = 0;                 ///< the plan's, likewise
         bool wasRefused = false;                   ///< the source may have something for it later
         T frame{};
     };

@@ -66,13 +66,19 @@ public:
         Touch();
     }
     std::uint64_t GetRevision() const { return mRevision; }
+    /// What was missing when it was read may be there by now.
+    void TryAgain() {
+        ++mAttempt;
+        Touch();
+    }
+    std::uint64_t GetAttempt() const { return mAttempt; }
     std::uint64_t GetRun() const { return mRun; }
 
 private:
     vidavad::threads::Published<Orders> mOrders;
     vidavad::threads::Published<Planned> mPlanned;
     std::atomic<std::int64_t> mPosition{0}, mTurn{0}, mLeadIn{0};
-    std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mRun{1};
+    std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mAttempt{1}, mRun{1};
 };
 
 }  // namespace zedevirav

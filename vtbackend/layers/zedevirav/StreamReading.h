@@ -27,6 +27,7 @@ public:
     StreamReading& operator=(const StreamReading&) = delete;
 
     ReadingPlan& GetPlan() const { return *mPlan; }
+    const std::shared_ptr<ReadingPlan>& SharePlan() const { return mPlan; }
 
     // ---- Control side
     /// What some of them read is heard no more, and that of others from now on.

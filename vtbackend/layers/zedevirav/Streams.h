@@ -433,6 +433,9 @@ protected:
     // The sound comes first: it waits a moment for the pictures when it starts, and then they join in.
     bool AreSourcesReady() const override;
     bool HasMedia(const PlayOrder::Place&, std::int64_t) const override { return true; }
+    /// Lets pictures be read anew: all, or only those that were missing. Any thread may call it, also when the stream
+    /// is gone.
+    boost::function<void(bool inOnlyMissing)> GetFlush() const;
 
 private:
     bool IsSeen() const override { return true; }

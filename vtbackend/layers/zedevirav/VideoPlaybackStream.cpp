@@ -63,6 +63,10 @@ void VideoPlaybackStream::StopSynchronous() {
     ReadingThreads::Instance().WaitUntil([=, this] { return GetReading().IsAtRest() || HasWaitedSince(since); });
 }
 
+boost::function<void(bool)> VideoPlaybackStream::GetFlush() const {
+    return [plan = GetReading().SharePlan()](bool inOnlyMissing) { inOnlyMissing ? plan->TryAgain() : plan->Renew(); };
+}
+
 bool VideoPlaybackStream::GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame) {
     if (inSource < 0 || static_cast<std::size_t>(inSource) >= mSources.size()) return false;
     Source& source = *mSources[static_cast<std::size_t>(inSource)];
