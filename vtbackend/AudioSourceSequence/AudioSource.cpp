@@ -24,7 +24,7 @@ bool IsInside(std::int64_t inStart, std::int64_t inCount, std::int64_t inLength)
     return inStart >= 0 && inCount >= 0 && inStart <= inLength && inCount <= inLength - inStart;
 }
 
-class SilentAudioSource : public AudioSource {
+class SilentAudioSource final : public AudioSource {
 public:
     SilentAudioSource(AudioSampleType inType, std::uint64_t inChannelCount, std::uint64_t inChannelIndex)
         : AudioSource({}, inChannelIndex), mType(inType), mChannelCount(inChannelCount) {}
@@ -59,13 +59,20 @@ private:
     const std::uint64_t mChannelCount;
 };
 
-class MissingAudioSource final : public SilentAudioSource {
+/// Nothing can be read of it, as of a drive that goes later.
+class MissingAudioSource final : public AudioSource {
 public:
     MissingAudioSource(const PropList& inStored, std::uint64_t inChannelIndex)
-        : SilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, inChannelIndex), mStored(inStored) {}
+        : AudioSource({}, inChannelIndex), mStored(inStored) {}
 
     Ptr Copy(std::uint64_t inChannelIndex) const override { return new MissingAudioSource(mStored, inChannelIndex); }
-    std::int64_t GetSampleCount() const override { return SilentAudioSource::GetSampleCount() - 1; }  // not endless
+    std::int64_t GetSampleCount() const override {
+        return std::numeric_limits<std::int64_t>::max() - 1;
+    }  // not endless
+    AudioSampleType GetSampleType() const override { return zodedezezuriz::kAudioSampleType_Float32; }
+    std::uint64_t GetNumAvailableChannels() const override { return 1; }
+    bool GetAudioData(std::int64_t, std::int64_t, float*) const override { return false; }
+    bool GetAudioData_Native(std::int64_t, std::int64_t, void*, AudioSampleType) const override { return false; }
     void SerializeOut(PropList& outList) const override { outList = mStored; }
 
 private:

@@ -106,8 +106,7 @@ private:
             return source;
         }
         mIsAnyMissing = true;
-        return inSource ? CreateMissingAudioSource(*inSource)
-                        : CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+        return CreateMissingAudioSource(inSource ? *inSource : PropList());
     }
 
     const PropList* const mList;

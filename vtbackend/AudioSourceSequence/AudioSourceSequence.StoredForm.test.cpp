@@ -143,7 +143,10 @@ TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
     ASSERT_TRUE(restored);
     EXPECT_EQ(restored->GetDuration(), 2 * length);
     EXPECT_EQ(test::Read(*restored, length, length), audio);
-    EXPECT_NE(test::Read(*restored, 0, length), audio);
+    test::Samples samples(static_cast<std::size_t>(length));
+    float* const buffer = samples.data();
+    EXPECT_FALSE(restored->GetAudioData(0, length, 1, &buffer, false));  // nobody saves it as silence
+    EXPECT_NE(samples, audio[0]);
     store.Pump();
     EXPECT_GT(errors, 0);
     loseAudio("AudioSource_1");
