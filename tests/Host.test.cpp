@@ -1,12 +1,14 @@
 // What applications copy from examples/host, used as they use it.
 #include "host/Host.h"
 #include "support/ChildProcess.h"
+#include "support/DocumentPlayer.h"
 #include "support/Documents.h"
 #include "support/FormatFolder.h"
 #include "support/Patience.h"
 #include "support/Studio.h"
 #include "support/TestFilter.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/metadata/ChunkBytes.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -375,6 +377,48 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
         besideIt.Kill();
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
     }
+}
+
+/// The disk has half of what the note tells of.
+TEST(HostProgramThreads, HasARecordingBackAsFarAsItCame) {
+    if (test::ChildProcess::IsInside()) {
+        constexpr std::int64_t kCycle = 480;
+        const test::Channels input(2, test::Samples(kCycle, 0.5f));
+        const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+        lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
+        RunInHome([&] {
+            const std::vector<host::Media> open = host::GetWhatWasOpen();
+            if (open.empty()) {
+                const host::Media take(AudioSourceSequence::CreateEmpty(
+                    u"Take", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate)));
+                const auto channel = take.document->GetAudioSourceChannel(std::uint64_t{0});
+                const auto player = host::Connect(NewPlayerFactory::Create(take.document));
+                player->Record();
+                for (int second = 1; second <= 2; ++second) {
+                    afs::AudioFileSystem::FlushSystemForRecover(nullptr, false);
+                    while (channel->GetDuration() < second * kRate) {
+                        test::RunDevice(kCycle, kCycle, input);
+                        ThreadUtils::GetUIThreadExecutor()->RunPending();
+                    }
+                }
+                host::NoteWhatIsOpen({take}).Wait();
+                for (;;) test::ChildProcess::TellStep();
+            }
+            ASSERT_EQ(open.size(), 1u);
+            const std::int64_t length = open[0].document->GetDuration();
+            test::Channels audio(2, test::Samples(length));
+            float* const channels[] = {audio[0].data(), audio[1].data()};
+            EXPECT_GT(length, 0);
+            EXPECT_TRUE(open[0].document->GetAudioData(0, length, 2, channels, false));
+            EXPECT_TRUE(audio == test::Channels(2, test::Samples(length, 0.5f)));
+        });
+        return;
+    }
+    const test::TempFolder home;
+    test::ChildProcess killed(home.Path());
+    ASSERT_TRUE(killed.HearStep());
+    killed.Kill();
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
 }
 
 TEST(HostProgramThreads, HasBackWhatWasOpenWhenItEndedByAnError) {

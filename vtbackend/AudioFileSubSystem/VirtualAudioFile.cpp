@@ -666,6 +666,7 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     const std::shared_lock lock(mReadLock);  // whoever writes may be waiting for the disk
     mIsStored = true;
     outList.SetValue("Length", mLength.load());  // first: the changes that it needs are counted by then
+    outList.SetValue("IsRecording", mIsHighPriorityWrite.load());
     outList.SetValue("VirtualFileName", GetVirtualFilename());
     outList.SetValue("BlockListStartIdx", mBlockListStart.load());
     outList.SetValue("UniqueID", mUniqueID.load());
@@ -686,6 +687,8 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     BlockIndex start = kNoBlock;
     std::uint32_t flags = 0;
     std::int32_t directSource = -1, audioSource = -1;
+    bool isRecording = false;
+    inList.GetValue("IsRecording", isRecording);  // earlier versions didn't tell
     zodedezezuriz::AudioFormat format;
     const vidavad::proplist::PropList* formatList = inList.GetSubList("AudioFormat");
     if (!mSystem || !formatList || !inList.GetValue("Length", length) || !inList.GetValue("VirtualFileName", name) ||
@@ -701,6 +704,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
     const bool isWhole = GetWholeLength() >= length;
+    if (isRecording) length = std::min(length, GetAvailableLength());  // it ends there
     FillGaps();
     mLength = std::clamp<std::int64_t>(length, 0, GetAvailableLength());
     SetVirtualFilename(name);

@@ -115,15 +115,17 @@ private:
     bool mIsAnyThere = false, mIsAnyMissing = false;
 };
 
-/// False when no block can be like that.
+/// False when no block can be like that. Of a recording the last moments may be missing.
 bool PutBlock(std::int64_t inStart, std::int64_t inEnd, std::int64_t inOffset, const AudioSource::Ptr& inSource,
               AudioSourceBlockMap& ioBlocks) {
     const bool isSound = inStart >= 0 && inStart < inEnd && inEnd <= kLastPosition && inOffset >= -kLastPosition &&
                          inOffset <= kLastPosition;
-    if (isSound)
-        ioBlocks.insert_or_assign(ioBlocks.end(), inStart,
-                                  AudioSourceBlock::Create(inStart, inEnd, inOffset, inSource));
-    return isSound;
+    if (!isSound) return false;
+    const std::int64_t count = inSource->GetSampleCount();
+    const std::int64_t end = inEnd - (std::max(inOffset + inEnd - inStart, count) - count);
+    if (inStart < end)
+        ioBlocks.insert_or_assign(ioBlocks.end(), inStart, AudioSourceBlock::Create(inStart, end, inOffset, inSource));
+    return true;
 }
 
 bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
