@@ -557,7 +557,11 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
         const VirtualAudioBlock& block = mBlockTable.At(inBlock);
         return block.Is(kBlock_Null) || IsRestoredSourceThere(block.sourceIndex);
     };
-    if (claim.blocks.empty() || !std::ranges::all_of(claim.blocks, isThere)) return {};
+    if (claim.blocks.empty()) return {};
+    if (!std::ranges::all_of(claim.blocks, isThere)) {
+        mIsLeftToNextRun = true;  // as long as somebody asks for it each time
+        return {};
+    }
     const BlockListLock lock(mBlockListMutex);
     const BlockIndex last = claim.blocks.back();
     mBlockTable.At(inStart).flags &= ~kBlock_Left;

@@ -59,6 +59,10 @@ protected:
         test::Bytes bytes(kBytes);
         return inFile && inFile->SeekRead(0, kBytes, bytes.data()) == kBytes && bytes == test::Bytes(kBytes, inValue);
     }
+    static void EndInOrder() {
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+    }
     std::u16string GetTempFile() const {
         for (const auto& file : vidavad::filesupport::Dir(mStore.TempDir()).GetFiles())
             if (file.GetExtension().empty()) return file.FullPath();
@@ -168,13 +172,59 @@ TEST_F(Recovery, AudioOfAMissingFileIsKeptUntilTheFileIsBack) {
         EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
         mStore.Pump();
         EXPECT_EQ(errors, 1);
-        const auto other = AudioFileSystem::AudioFileCreate(0, false);
-        const test::Bytes bytes(10 * kBytes, 9);
-        EXPECT_EQ(other->SeekWrite(0, 10 * kBytes, bytes.data(), true), 10 * kBytes);
+        {
+            const auto other = AudioFileSystem::AudioFileCreate(0, false);
+            const test::Bytes bytes(10 * kBytes, 9);
+            EXPECT_EQ(other->SeekWrite(0, 10 * kBytes, bytes.data(), true), 10 * kBytes);
+        }
+        EndInOrder();
+        ASSERT_TRUE(mStore.Recover());
+        EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
 
         fs::rename(away, path);
         EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+        EndInOrder();
+        AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false);
     }
+}
+
+TEST_F(Recovery, AudioOfAMissingFileIsKeptAsLongAsSomebodyAsksForIt) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    std::filesystem::remove(GetWavePath());
+    for (const bool isAskedFor : {true, true, false}) {
+        ASSERT_TRUE(mStore.Recover());
+        EXPECT_FALSE(isAskedFor && AudioFileSystem::AudioFileCreateFromSerialized(list));
+        EndInOrder();
+    }
+    EXPECT_FALSE(AudioFileSystem::DoesFolderHaveValidRecoveryData(mStore.RecoveryDir()));
+}
+
+TEST_F(Recovery, NewAudioHasRoomWhileTheFolderOfTheCrashedRunIsAway) {
+    const std::filesystem::path away = mStore.Folder().Path() / "away", other = mStore.Folder().Path() / "other";
+    std::filesystem::create_directory(other);
+    PropList before, meanwhile;
+    const auto makeFileAndCrash = [&](unsigned char inValue, PropList& outList) {
+        const auto file = MakeFile(false, inValue);
+        EXPECT_TRUE(Holds(file, inValue));
+        file->SerializeOut(outList);
+        mStore.Crash(mClock);
+    };
+    const auto recover = [&] {
+        return AudioFileSystem::SetupTempDirs(other.u16string(), {}, {}, mStore.RecoveryDir(), true);
+    };
+    makeFileAndCrash(1, before);
+    std::filesystem::rename(mStore.TempDir(), away);
+    ASSERT_TRUE(recover());
+    makeFileAndCrash(2, meanwhile);
+    std::filesystem::rename(away, mStore.TempDir());
+    ASSERT_TRUE(recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(before), 1));
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(meanwhile), 2));
 }
 
 /// The audio of a document that was read in place is in one file, whatever lies under its name by now.

@@ -72,6 +72,21 @@ std::array<Volume, kUsedDrives> MeasureVolumes(const std::array<UTF16String, kUs
     return volumes;
 }
 
+std::int64_t GetSizeInK(const Volume& inVolume) {
+    return static_cast<std::int64_t>(inVolume.size) / kBytesPerK;
+}
+
+TempDrive MakeTempDrive(const UTF16String& inFolder, const Volume& inVolume) {
+    TempDrive drive;
+    drive.rootPath = inVolume.root;
+    drive.directory = inFolder;
+    drive.freeSpace = static_cast<std::int64_t>(inVolume.free);
+    drive.keepFreeInK = kKeepFreeInK;
+    if (const std::int64_t part = GetSizeInK(inVolume) / kPartToKeepFree; part > 0 && part < drive.keepFreeInK)
+        drive.keepFreeInK = static_cast<std::uint32_t>(part);
+    return drive;
+}
+
 /// Since a crash. It may hold audio, so it takes no more until it is back.
 bool IsMissing(const AudioFileSource& inSource) {
     return (inSource.GetFlags() & kSource_ReopenTempFile) != 0 && inSource.GetOpenLater();
@@ -117,6 +132,16 @@ bool AudioFileSystem::SetupTempDirsImpl(const std::array<UTF16String, 3>& inFold
         const bool isOurs = hasRecoveryDir && mSerializer->InitializeForRecovery(inRecoveryDir);
         if (!isOurs || !SetupTempDirsFromRecovery())
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
+        // While the folders of that run are away, new audio goes to the one of this run, into a file that grows.
+        const auto isThere = [](const TempDrive& inDrive) { return !inDrive.rootPath.empty() && inDrive.isThere; };
+        const auto isFree = [](const TempDrive& inDrive) { return inDrive.rootPath.empty(); };
+        const auto place = std::ranges::find_if(mTempDrives, isFree) - mTempDrives.begin();
+        const Volume volume = inFolders[0].empty() ? Volume() : GetVolume(inFolders[0]);
+        if (std::ranges::none_of(mTempDrives, isThere) && place < std::ptrdiff_t{kUsedDrives} && volume.size > 0) {
+            mTempDrives[static_cast<std::size_t>(place)] = MakeTempDrive(inFolders[0], volume);
+            AddTempFileSlot(static_cast<std::int32_t>(place));
+            MeasureTempDrives();
+        }
     } else {
         if (!inRecoveryDir.empty() && !mSerializer->Initialize(inRecoveryDir)) return false;
         ChooseTempDrives(inFolders);
@@ -158,19 +183,10 @@ void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolde
     std::array<std::int64_t, kUsedDrives> sizesInK{};
     const auto volumes = MeasureVolumes(inFolders);
     for (std::size_t i = 0; i < kUsedDrives; ++i) {
-        const auto& folder = inFolders[i];
         const bool isTaken = std::any_of(volumes.begin(), volumes.begin() + i,
                                          [&](const Volume& inOther) { return inOther.root == volumes[i].root; });
-        if (!isTaken) sizesInK[i] = static_cast<std::int64_t>(volumes[i].size) / kBytesPerK;
-
-        auto& drive = mTempDrives[i] = {};
-        drive.keepFreeInK = kKeepFreeInK;
-        if (const std::int64_t part = sizesInK[i] / kPartToKeepFree; part > 0 && part < drive.keepFreeInK)
-            drive.keepFreeInK = static_cast<std::uint32_t>(part);
-        if (i > 0 && sizesInK[i] == 0) continue;
-        drive.rootPath = volumes[i].root;
-        drive.directory = folder;
-        drive.freeSpace = static_cast<std::int64_t>(volumes[i].free);
+        if (!isTaken) sizesInK[i] = GetSizeInK(volumes[i]);
+        mTempDrives[i] = i == 0 || sizesInK[i] > 0 ? MakeTempDrive(inFolders[i], volumes[i]) : TempDrive();
     }
     MakeTempFileSlots(sizesInK);
 }
