@@ -223,9 +223,15 @@ bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::cond
     const bool isForAMoment = tPatience && tPatience->GetLongestSilence() < std::chrono::nanoseconds::max();
     vidavad::filesupport::NoDisk::Check(isForAMoment);
     const auto start = Clock::Now();
+    // When the engine ends, many ask one after the other.
+    const auto hadLastChance = [this] {
+        const auto isOver = [](const Threads& i) { return i.answers.AreMissingFor(Patience::GetLastChance()); };
+        return sEngineEnds && std::any_of(mLanes.begin(), mLanes.begin() + kClosing, isOver);
+    };
     while (!inIsThere()) {
         if (inOfFile && HasLostPatience(*inOfFile)) return false;
-        const auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();
+        auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();
+        if (tPatience && hadLastChance()) limit = std::min<std::chrono::nanoseconds>(limit, sLongestSilence.load());
         // Of several that are read at a time, perhaps only this one hangs.
         const bool mayBeAlone = inLane == kReading && mLanes[kReading].answers.AreAwaited();
         const bool isInHurry = tPatience && tPatience->mUntil == Patience::Until::kShortly;
