@@ -11,6 +11,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/metadata/ChunkBytes.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
@@ -344,14 +345,23 @@ int RunInHome(const std::function<void()>& inProgram) {
 
 TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     const test::Channels audio = test::MakeChannels(2, 5 * kRate);
+    const FadeParameters fade{.start = 10, .end = 1000, .fadeIn = true, .type = 3, .curve = 0.7f, .flag2 = true};
     if (test::ChildProcess::IsInside()) {
         RunInHome([&] {
+            const test::TestFilter::Installation effect;
             const std::vector<host::Media> open = host::GetWhatWasOpen();
             if (open.empty()) {
                 const host::Media media(test::MakeDocument(audio));
                 media.metadata->SetAudioTitle(u"Title");
                 media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, 2 * kRate, 0, u""));
+                const test::Bytes scene = test::MakeChunk("iXML", {'<', 0, 255, '\n'});
+                media.settings->SetMetadata({new MetadataResourceBuffer(
+                    MetadataResource::GetGenericWaveMetadataResourceID(), scene.data(), scene.size())});
                 host::Cut(media, 0, kRate);
+                media.document->SetMasterGain(-6);
+                media.document->SetFadeParams(fade);
+                media.document->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+                media.document->GetAudioFilterComponentRack()->GetSlotVtComp(0)->SetParam(0, 0.5f);
                 bool hasEnded = false;  // the longer note, which is the older one
                 host::NoteWhatIsOpen(std::vector(300, media)).Start([&](auto) { hasEnded = true; });
                 host::NoteWhatIsOpen({media}).Wait();
@@ -363,6 +373,15 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
             std::u16string title;
             EXPECT_TRUE(open[0].metadata->GetAudioTitle(title) && title == u"Title");
             EXPECT_EQ(open[0].markers->GetAllMarkers()[0]->GetStart(), kRate);
+            FerroAudioFileSettings::MetadataList chunks;
+            open[0].settings->GetMetadata(chunks);
+            test::Bytes scene(12);
+            EXPECT_TRUE(chunks.front()->ReadBytes(0, 12, scene.data()));
+            EXPECT_EQ(scene, test::MakeChunk("iXML", {'<', 0, 255, '\n'}));
+            const host::State heard = host::Keep(open[0]);
+            EXPECT_NEAR(heard.gain, -6, 1e-5);
+            EXPECT_TRUE(heard.fade == fade);
+            EXPECT_EQ(open[0].document->GetAudioFilterComponentRack()->GetSlotVtComp(0)->GetParam(0), 0.5f);
             const test::Channels cut = test::ReadAll(*open[0].document);
             ASSERT_EQ(std::ssize(cut[1]), 4 * kRate);
             EXPECT_TRUE(std::equal(cut[1].begin() + kRate, cut[1].end(), audio[1].begin() + 2 * kRate));
@@ -418,6 +437,48 @@ TEST(HostProgramThreads, HasARecordingBackAsFarAsItCame) {
     test::ChildProcess killed(home.Path());
     ASSERT_TRUE(killed.HearStep());
     killed.Kill();
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+}
+
+TEST(HostProgramThreads, HasBackWhatWasAwayForAWhile) {
+    const auto getPath = [home = std::filesystem::path(test::ChildProcess::IsInside() ? test::ChildProcess::Argument()
+                                                                                      : "")](const char* inName) {
+        return home / inName;
+    };
+    if (test::ChildProcess::IsInside()) {
+        RunInHome([&] {
+            const test::Channels audio = test::MakeChannels(1, kRate);
+            std::vector<host::Media> open = host::GetWhatWasOpen();
+            if (exists(getPath("isNoted"))) {
+                ASSERT_EQ(open.size(), exists(getPath("take.wav")));
+                EXPECT_TRUE(open.empty() || test::ReadAll(*open[0].document) == audio);
+                if (exists(getPath("ends"))) return;
+            } else {
+                const auto file = afs::AudioFileSystem::AudioFileOpenWave(
+                    getPath("take.wav").u16string(), zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, kRate),
+                    false);
+                ASSERT_TRUE(file->WriteChannels(0, kRate, {const_cast<float*>(audio[0].data())}, 0, 0));
+                file->EndWrite(true);
+                open.emplace_back(AudioSourceSequence::Create(u"Take", file, u"Take"));
+                create_directory(getPath("isNoted"));
+            }
+            host::NoteWhatIsOpen(open).Wait();
+            for (;;) test::ChildProcess::TellStep();
+        });
+        return;
+    }
+    const test::TempFolder home;
+    const auto runAndKill = [&] {
+        test::ChildProcess killed(home.Path());
+        ASSERT_TRUE(killed.HearStep());
+        killed.Kill();
+    };
+    runAndKill();
+    std::filesystem::rename(home.Path() / "take.wav", home.Path() / "away");
+    runAndKill();
+    std::filesystem::create_directory(home.Path() / "ends");
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    std::filesystem::rename(home.Path() / "away", home.Path() / "take.wav");
     EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
 }
 

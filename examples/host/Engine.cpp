@@ -40,13 +40,15 @@ std::atomic<Clock::duration> sLastPress{};
 bool sIsRunning = true;  // the program: whoever waits for work belongs to it
 std::vector<AsyncOperation::Ptr> sSaves;  // whose end it has not heard yet
 std::filesystem::path sRecoveryFolder;
-constexpr const char* kPacket = "Metadata";  // in a note
+constexpr const char *kDescription = "Media", *kTriesLeft = "TriesLeft";  // in a note
+constexpr std::int32_t kMostTries = 30;                                   // to get back what is away, one at each start
 
 /// What the next run finds noted.
 struct Note {
     std::mutex mutex;
     int number = 0;
     std::vector<Document> documents;  // keep their audio
+    PropList missing;                 // what an earlier run had noted, and whose audio is away
 } sNote;
 
 /// The main loop ends the program in order. Whoever presses Ctrl+C again before it has heard of it wants out at once.
@@ -88,6 +90,20 @@ void EndWork() {
     for (const auto& save : std::exchange(sSaves, {})) Call([&] { CheckEnd(save); });
 }
 
+File GetNote() {
+    return File(FromNativePath((sRecoveryFolder / "open-documents.xml").string()));
+}
+
+void WriteNote(const PropList& inNote) {
+    vidavad::filesupport::ReplaceFile(
+        GetNote(), [&](const File& inFile) { vidavad::proplist::utils::SavePropList(inFile, inNote); });
+}
+
+void DeleteNote() {
+    fileutils::DeleteAFile(GetNote());
+    vidavad::filesupport::DeleteLeftoversOfSaves(GetNote());  // of a run that was killed
+}
+
 /// Each program has a recovery folder, and a further one for each time that it runs beside itself. What a killed one
 /// has left there comes back first.
 void SetUpStorage() {
@@ -103,7 +119,9 @@ void SetUpStorage() {
             std::error_code error;  // without the folder nothing comes back
             std::filesystem::create_directories(sRecoveryFolder, error);
             try {
-                if (afs::AudioFileSystem::SetupTempDirs(audio, {}, {}, recovery, wasKilled)) return;
+                if (!afs::AudioFileSystem::SetupTempDirs(audio, {}, {}, recovery, wasKilled)) continue;
+                if (!wasKilled) DeleteNote();  // nobody has its audio
+                return;
             } catch (const vidavad::config::lum_exception&) {
                 // Its program still runs.
             }
@@ -112,8 +130,18 @@ void SetUpStorage() {
     throw std::runtime_error("The program runs too often already.");
 }
 
-File GetNote() {
-    return File(FromNativePath((sRecoveryFolder / "open-documents.xml").string()));
+/// What is closed in order is given up, but for what was away all the time. False when the disk refuses to change it.
+bool EndNote() {
+    try {
+        if (sNote.missing.IsEmpty())
+            DeleteNote();
+        else
+            WriteNote(sNote.missing);
+        sNote.documents.clear();
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
+    }
 }
 
 }  // namespace
@@ -142,12 +170,11 @@ int RunWithEngine(const std::function<void()>& inProgram) {
     }
     sIsRunning = false;
     EndWork();  // from here on nobody writes a note
-    if (result == EXIT_SUCCESS)
-        fileutils::DeleteAFile(GetNote());
-    else if (GetNote().Exists())
-        afs::AudioFileSystem::LeaveAudioToNextRun();  // nobody could save it
+    const bool isInOrder = result == EXIT_SUCCESS && EndNote();
+    if (!isInOrder && GetNote().Exists()) afs::AudioFileSystem::LeaveAudioToNextRun();  // nobody could save it
     engine.Terminate();
-    sNote.documents.clear();            // not before: what is closed in order is given up
+    sNote.documents.clear();  // not before: what is closed in order is given up
+    sNote.missing.Clear();
     FerroHost::Instance().Terminate();  // until now, work in the background could read through the plug-ins
     XmpMetadata::XmpSystemTerminate();
     return result;
@@ -224,26 +251,22 @@ void Job::Process() {
 
 Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen) {
     std::vector<Document> documents;
-    std::vector<std::string> packets;
-    for (const auto& [document, markers, playList, metadata, settings] : inOpen) {
-        XmpMetadata::ByteString packet;
-        metadata->SetMarkers(markers->GetAllMarkers(), document->GetSampleRate());
-        metadata->GetPayload(packet);
-        packets.emplace_back(packet.begin(), packet.end());
-        documents.push_back(AudioSourceSequence::CreateSnapshot(document));
+    std::vector<PropList> descriptions;
+    for (const Media& media : inOpen) {
+        documents.push_back(AudioSourceSequence::CreateSnapshot(media.document));
+        descriptions.push_back(Describe(media));
     }
     static int sCount = 0;
     const auto write = [=, number = ++sCount](Job&) {
-        PropList note;
+        PropList note = sNote.missing;
         for (std::size_t i = 0; i < documents.size(); ++i) {
-            PropList& media = *note.NewSubList(std::to_string(i));
+            PropList& media = *note.NewSubList("Media_" + std::to_string(i));
             documents[i]->SerializeOut(media);
-            media.SetValue(kPacket, packets[i]);
+            *media.NewSubList(kDescription) = descriptions[i];
         }
         const std::lock_guard lock(sNote.mutex);
         if (number < sNote.number) return;  // a newer one has been faster
-        vidavad::filesupport::ReplaceFile(
-            GetNote(), [&](const File& inFile) { vidavad::proplist::utils::SavePropList(inFile, note); });
+        WriteNote(note);
         sNote.number = number;
         sNote.documents = documents;
     };
@@ -255,16 +278,22 @@ std::vector<Media> GetWhatWasOpen() {
     PropList note;
     if (GetNote().Exists()) vidavad::proplist::utils::LoadPropList(GetNote(), note);
     for (const auto& key : note.GetKeys()) {
-        const PropList& media = *note.GetSubList(key);
-        const Document document = AudioSourceSequence::CreateFromSerialized(media);
-        if (!document) continue;  // its audio is away
-        document->RescanPeakForCrashRecovery();
-        const XmpMetadata::Ptr metadata(new XmpMetadata);
-        std::string packet;
-        media.GetValue(kPacket, packet);
-        metadata->Initialize(packet);
-        open.emplace_back(document, metadata);
-        sNote.documents.push_back(AudioSourceSequence::CreateSnapshot(document));
+        PropList& media = *note.GetSubList(key);
+        std::u16string name, reason;
+        if (const Document document = AudioSourceSequence::CreateFromSerialized(media, &reason)) {
+            const PropList* const description = media.GetSubList(kDescription);
+            open.push_back(Recall(document, description ? *description : PropList()));
+            document->RescanPeakForCrashRecovery();
+            sNote.documents.push_back(AudioSourceSequence::CreateSnapshot(document));
+            continue;
+        }
+        media.GetValue("Name", name);
+        std::cerr << ToNativePath(name) << ": " << ToNativePath(reason) << "\n";
+        std::int32_t triesLeft = kMostTries;
+        media.GetValue(kTriesLeft, triesLeft);
+        media.SetValue(kTriesLeft, --triesLeft);
+        if (triesLeft > 0)
+            *sNote.missing.NewSubList("Missing_" + std::to_string(sNote.missing.GetKeys().size())) = media;
     }
     return open;
 }

@@ -121,10 +121,15 @@ Work<Media> Open(const std::filesystem::path& inPath);
 /// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects first.
 Work<> Save(const Media& inMedia, const std::filesystem::path& inPath);
 
-/// Tells the next run what is open. It has that back, with titles and markers, when this one is killed, and when the
-/// program ends with what it throws.
+/// All of it but its audio, for which AudioSourceSequence has SerializeOut.
+vidavad::proplist::PropList Describe(const Media& inMedia);
+Media Recall(const Document& inDocument, const vidavad::proplist::PropList& inDescription);
+
+/// Tells the next run what is open. It has all of that back when this one is killed, and when the program ends with
+/// what it throws.
 Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen);
-std::vector<Media> GetWhatWasOpen();  // before the first note
+/// Before the first note. A document whose drive is away is named, and left to the next run.
+std::vector<Media> GetWhatWasOpen();
 
 // ---- Edits: nothing clicks, everything can be undone, and markers, loops and timecode stay with their sound.
 

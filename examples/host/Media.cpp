@@ -8,7 +8,10 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/RiffMarkers.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <optional>
 #include <string>
@@ -16,8 +19,11 @@
 namespace host {
 
 using namespace vtb;
+using lumaudiofilterhost::PresetData;
 using vidavad::filesupport::File;
 using vidavad::filesupport::ToNativePath;
+using vidavad::proplist::PropList;
+using vidavad::utility::Guid;
 using MetadataList = FerroAudioFileSettings::MetadataList;
 
 namespace {
@@ -71,6 +77,23 @@ Media Read(const File& inFile, Job& ioJob) {
     return Media(document, metadata, settings);
 }
 
+/// With the markers as they are now, which the packet gets too.
+boost::intrusive_ptr<FerroAudioFileSettings> MakeSettings(const Media& inMedia) {
+    const auto markers = inMedia.markers->GetAllMarkers();
+    inMedia.metadata->SetMarkers(markers, inMedia.document->GetSampleRate());
+    auto settings = inMedia.settings->Clone();
+    settings->SetAudioFormat(inMedia.document->GetAudioFormat());
+    MetadataList chunks;
+    settings->GetMetadata(chunks);
+    InsertMarkersIntoRiffData(chunks, markers, inMedia.playList);
+    settings->SetMetadata(chunks);
+    return settings;
+}
+
+std::string GetChunkKey(int inNumber) {
+    return "Chunk_" + std::to_string(inNumber);
+}
+
 }  // namespace
 
 Media::Media(const Document& inDocument, const XmpMetadata::Ptr& inMetadata,
@@ -98,17 +121,9 @@ Work<Media> Open(const std::filesystem::path& inPath) {
 Work<> Save(const Media& inMedia, const std::filesystem::path& inPath) {
     FerroFileWrapper file;
     FerroHost::Instance().NewFile(FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), file);
-    const auto markers = inMedia.markers->GetAllMarkers();
-    inMedia.metadata->SetMarkers(markers, inMedia.document->GetSampleRate());
+    const auto settings = MakeSettings(inMedia);
     inMedia.metadata->MarkContentChanged();
     inMedia.metadata->ApplyChangesForSaveAs("audio/wav");
-    const auto settings = inMedia.settings->Clone();
-    settings->SetAudioFormat(inMedia.document->GetAudioFormat());
-    MetadataList chunks;
-    settings->GetMetadata(chunks);
-    InsertMarkersIntoRiffData(chunks, markers, inMedia.playList);
-    settings->SetMetadata(chunks);
-
     const File target = GetFile(inPath), noSource;
     return {new ExportAudioOperation(u"Save " + target.GetName(), target.GetName(),
                                      AudioSourceSequence::CreateSnapshot(inMedia.document), /*inOpenedFrom*/ {},
@@ -117,6 +132,70 @@ Work<> Save(const Media& inMedia, const std::filesystem::path& inPath) {
                                      /*inSavePeakFile: Open makes its own*/ false, ExportConstants::kExportType_SaveAs,
                                      /*inReadSpectralAudio*/ false, 0, 0, /*inIsRanged*/ false),
             [] {}, Queue::IOBound};  // of two to one name, the newer one is there in the end
+}
+
+PropList Describe(const Media& inMedia) {
+    PropList description;
+    MetadataList chunks;
+    MakeSettings(inMedia)->GetMetadata(chunks);
+    for (int i = 0; const auto& chunk : chunks) {
+        std::string bytes(chunk->GetSize(), '\0');
+        if (!chunk->ReadBytes(0, std::ssize(bytes), bytes.data())) continue;
+        PropList& item = *description.NewSubList(GetChunkKey(i++));
+        item.SetValue("Type", chunk->GetTypeID().AsString());
+        item.SetValue("Place", chunk->GetLocationHint());
+        item.SetValue("Bytes", bytes);
+    }
+    XmpMetadata::ByteString packet;
+    inMedia.metadata->GetPayload(packet);
+    description.SetValue("Packet", std::string(packet.begin(), packet.end()));
+
+    AudioSourceSequence& document = *inMedia.document;
+    const FadeParameters fade = document.GetFadeParams();
+    description.SetValue("Gain", document.GetMasterGain());
+    description.SetValue("Fade", std::vector<std::int64_t>{fade.start, fade.end, fade.fadeIn, fade.logarithmic,
+                                                           fade.type, fade.flag1, fade.flag2, fade.flag3});
+    description.SetValue("FadeCurve", fade.curve);
+    PresetData effects(*description.NewSubList("Effects"));
+    document.GetAudioFilterComponentRack()->SaveSettings(effects);
+    return description;
+}
+
+Media Recall(const Document& inDocument, const PropList& inDescription) {
+    MetadataList chunks;
+    for (int i = 0; const PropList* const item = inDescription.GetSubList(GetChunkKey(i)); ++i) {
+        std::u16string type;
+        std::string bytes;
+        double place = 1;
+        item->GetValue("Type", type);
+        item->GetValue("Place", place);
+        item->GetValue("Bytes", bytes);
+        const boost::intrusive_ptr<MetadataResourceBuffer> chunk(
+            new MetadataResourceBuffer(Guid::StringToGUID(type), bytes.data(), bytes.size()));
+        chunk->SetLocationHint(place);
+        chunks.push_back(chunk);
+    }
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetMetadata(chunks);
+    const XmpMetadata::Ptr metadata(new XmpMetadata);
+    std::string packet;
+    inDescription.GetValue("Packet", packet);
+    metadata->Initialize(packet);
+    const Media media(inDocument, metadata, settings);
+
+    double gain = 0;
+    if (inDescription.GetValue("Gain", gain)) inDocument->SetMasterGain(gain);
+    FadeParameters fade;
+    std::vector<std::int64_t> i;
+    if (inDescription.GetValue("Fade", i) && i.size() == 8)
+        fade = {i[0], i[1], i[2] != 0, i[3] != 0, std::int32_t(i[4]), 0, i[5] != 0, i[6] != 0, i[7] != 0};
+    inDescription.GetValue("FadeCurve", fade.curve);
+    inDocument->SetFadeParams(fade);
+    if (const PropList* const stored = inDescription.GetSubList("Effects")) {
+        PropList effects = *stored;
+        inDocument->GetAudioFilterComponentRack()->LoadSettings(PresetData(effects));
+    }
+    return media;
 }
 
 }  // namespace host
