@@ -218,14 +218,12 @@ void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
 
 void Start(const AsyncOperation::Ptr& inOperation, Queue inQueue, const std::function<void()>& inThen) {
     if (dynamic_cast<const ExportAudioOperation*>(inOperation.get())) sSaves.push_back(inOperation);
-    const auto callThen = [=] {
+    const auto callThen = [=](const AsyncOperation::Ptr&) {
         if (!sIsRunning) return;
         std::erase(sSaves, inOperation);
         Call(inThen);
     };
-    // Not until the signal has returned: its operation keeps its place in the queue till then.
-    inOperation->ConnectToProcessingFinishedSignal(
-        [=](const AsyncOperation::Ptr&) { ThreadUtils::CallFunctionOnUIThread(callThen, /*inAlwaysPost*/ true); }, 0);
+    inOperation->ConnectToProcessingFinishedSignal(callThen, 0);
     AsyncQueueManager::Queue(inOperation, inQueue);
 }
 

@@ -8,7 +8,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <atomic>
+#include <random>
+#include <set>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 using namespace vtb;
@@ -133,15 +138,18 @@ TEST_F(ClipOperationManagerThreads, WaitsForOneThatItHasForgottenWhileItRan) {
 
 TEST_F(ClipOperationManagerThreads, GoesOnWhoeverHearsOfAnEndFirst) {
     for (const bool inSync : {false, true}) {
-        const auto first = Make(u'a');
-        // A listener from before the queue replaces the operation that has just ended.
+        const auto first = Make(u'a'), next = Make(u'b');
+        // A listener from before the queue replaces the operation that has just ended, and opens a dialog.
         first->ConnectToProcessingFinishedSignal(
-            [&](const auto& inOperation) { mManager->CancelOperation(mClip, inOperation, inSync); }, 0);
+            [&](const auto& inOperation) {
+                mManager->CancelOperation(mClip, inOperation, inSync);
+                AwaitRunning(next);
+            },
+            -1);
         mManager->QueueOperation(mClip, first, false);
-        const auto next = Queue(mClip, u'b');
+        mManager->QueueOperation(mClip, next, false);
         AwaitRunning(first);
         AwaitEnd(first);
-        AwaitRunning(next);
         AwaitEnd(next);
         EXPECT_FALSE(mClip->IsBusy());
     }
@@ -160,6 +168,26 @@ TEST_F(ClipOperationManagerThreads, GoesOnInEachClipOfAnOperation) {
     EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
 }
 
+TEST_F(ClipOperationManagerThreads, BeginsWhatBelongsToTwoClipsWhenItIsTheFirstOfBoth) {
+    const auto other = Queue(mOtherClip, u'x');
+    AwaitRunning(other);
+    const auto both = Queue(mClip, u'a'), reversed = Queue(mOtherClip, u'b');
+    mManager->QueueOperation(mOtherClip, both, false);
+    mManager->QueueOperation(mClip, reversed, false);
+    const Clip::Ptr third(new Clip);
+    const auto later = Queue(third, u'y');
+    AwaitRunning(later);  // on the thread that it would have taken
+    EXPECT_EQ(both->GetOperationStatus(), AsyncOperation::NotStarted);
+    AwaitEnd(other);
+    AwaitRunning(both);
+    AwaitEnd(later);
+    EXPECT_EQ(reversed->GetOperationStatus(), AsyncOperation::NotStarted);
+    AwaitEnd(both);
+    AwaitRunning(reversed);
+    AwaitEnd(reversed);
+    EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
+}
+
 TEST_F(ClipOperationManagerThreads, TellsEachListenerWhateverAnotherThrows) {
     int told = 0;
     const auto fail = [](const auto&, const auto&) { throw std::runtime_error("no window"); };
@@ -175,11 +203,12 @@ TEST_F(ClipOperationManagerThreads, TellsEachListenerWhateverAnotherThrows) {
 }
 
 TEST_F(ClipOperationManagerThreads, GoesOnAfterAnAbort) {
-    for (const bool isForgotten : {false, true}) {
+    for (const int i : {0, 1, 2, 3}) {
         const auto first = Queue(mClip, u'a'), next = Queue(mClip, u'b');
         AwaitRunning(first);
+        const bool isForgotten = i % 2 == 1, isByItself = i > 1;
         if (isForgotten) mManager->CancelOperation(mClip, first, true);
-        AsyncQueueManager::EmergencyAbort(first);
+        isByItself ? first->EmergencyAbort() : void(AsyncQueueManager::EmergencyAbort(first));
         AwaitRunning(next);
         AwaitEnd(next);
         EXPECT_FALSE(mClip->IsBusy());
@@ -246,6 +275,44 @@ TEST_F(ClipOperationManagerThreads, LeavesNoClipBusy) {
     EXPECT_FALSE(mClip->IsBusy());
     AwaitEnd(running);
     EXPECT_EQ(waiting->GetOperationStatus(), AsyncOperation::NotStarted);
+}
+
+/// Of one clip, one after the other, whatever is queued, cancelled and aborted.
+TEST_F(ClipOperationManagerThreads, WorksOnEachClipOnceAtATimeAndLosesNone) {
+    std::minstd_rand random(5);
+    const auto pick = [&](std::size_t inCount) { return random() % inCount; };
+    const std::vector<Clip::Ptr> clips{new Clip, new Clip, new Clip, new Clip};
+    std::vector<std::atomic<int>> workers(clips.size());
+    std::atomic<int> collisions{0};
+    std::vector<test::TestOperation::Ptr> operations;
+    for (int step = 0; step < 3000; ++step) {
+        const std::size_t deed = pick(10);
+        if (deed < 4) {
+            const std::size_t first = pick(clips.size()), second = pick(clips.size());
+            operations.push_back(new test::TestOperation([&, first, second](test::TestOperation& o) {
+                const std::set<std::size_t> own{first, second};
+                for (const std::size_t clip : own) collisions += workers[clip]++ > 0;
+                for (int i = 0; i < 20 && !o.IsCancelRequested(); ++i) std::this_thread::yield();
+                for (const std::size_t clip : own) --workers[clip];
+            }));
+            for (const std::size_t clip : {first, second})
+                mManager->QueueOperation(clips[clip], operations.back(), pick(20) == 0);
+        } else if (deed < 6 && !operations.empty()) {
+            const auto& operation =
+                operations[operations.size() - 1 - pick(std::min<std::size_t>(operations.size(), 9))];
+            const std::size_t way = pick(6);
+            if (way < 4) mManager->CancelOperation(clips[way], operation, pick(2) == 0);
+            if (way == 4) operation->EmergencyAbort();
+            if (way == 5) AsyncQueueManager::Cancel(operation);
+        } else {
+            mMainLoop.Pump();
+        }
+    }
+    const auto isRunning = [](const auto& i) { return i->GetOperationStatus() == AsyncOperation::Processing; };
+    mMainLoop.PumpUntil(
+        [&] { return !mManager->HasQueuedOperations(nullptr, {}) && std::ranges::none_of(operations, isRunning); });
+    EXPECT_EQ(collisions, 0);
+    for (const Clip::Ptr& clip : clips) EXPECT_FALSE(clip->IsBusy());
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "vtbackend/AsyncOperations/OperationManager.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/multitrack/Clip.h"
 #include "vtbackend/queues/AsyncOperation.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <algorithm>
-#include <iterator>
 #include <sstream>
 #include <utility>
 
@@ -29,16 +29,20 @@ void Trace(vidavad::debug::TraceSite& ioSite, const char* inText, const Value& i
 }  // namespace
 
 template <class Key>
-OperationManager<Key>::OperationManager()
-    : mAbortedConnection(AsyncQueueManager::ConnectOperationAborted(
-          [this](const OperationPtr& inOperation) { OnOperationAborted(inOperation); })) {}
-
-template <class Key>
 OperationManager<Key>::~OperationManager() {
+    mLink->Cut();
     CancelAllOperations(true);
 }
 
 // ---- The way of one operation
+
+/// For the signals of an operation, which may outlive the manager.
+template <class Key>
+auto OperationManager<Key>::MakeSlot(const Key& inKey, Slot inSlot) const {
+    return [link = mLink, key = inKey, inSlot](const OperationPtr& inOperation) {
+        if (const boost::intrusive_ptr<OperationManager> self = link->Get()) ((*self).*inSlot)(key, inOperation);
+    };
+}
 
 template <class Key>
 void OperationManager<Key>::QueueOperation(const Key& inKey, const OperationPtr& inOperation, bool inCancelMatching) {
@@ -48,51 +52,61 @@ void OperationManager<Key>::QueueOperation(const Key& inKey, const OperationPtr&
 
     const Locker lock(mLock);
     Entry entry{.operation = inOperation};
-    entry.finished = inOperation->ConnectToProcessingFinishedSignal(
-        [this, key = inKey, inOperation](const auto&) { OnOperationFinished(key, inOperation); }, 0);
-    const bool hasEnded = !entry.finished.connected();
+    entry.ended = inOperation->ConnectToEnd(MakeSlot(inKey, &OperationManager::OnOperationEnded), 1);
+    const bool hasEnded = !entry.ended.connected();
     if (hasEnded) return;
-    entry.started = inOperation->ConnectToProcessingStartedSignal(
-        [this, key = inKey, inOperation](const auto&) { OnOperationStarted(key, inOperation); }, 0);
-    mQueues[inKey].push_back(std::move(entry));
-    HandOverNext(inKey);
+    entry.started =
+        inOperation->ConnectToProcessingStartedSignal(MakeSlot(inKey, &OperationManager::OnOperationStarted), 0);
+    entry.finished =
+        inOperation->ConnectToProcessingFinishedSignal(MakeSlot(inKey, &OperationManager::OnOperationFinished), 0);
+
+    Work& work = mWorks[inOperation];
+    if (work.keys.empty()) work.number = ++mWorkCount;
+    work.keys.push_back(inKey);
+    // All objects have them in one order, or two operations could wait for each other. What has begun comes first.
+    Queue& queue = mQueues[inKey];
+    const auto place = std::ranges::find_if(queue, [&works = mWorks, &work](const Entry& inOther) {
+        const Work& other = works.at(inOther.operation);
+        return !other.isHandedOver && (work.isHandedOver || other.number > work.number);
+    });
+    queue.insert(place, std::move(entry));
+    HandOverSoon(inKey);
 }
 
 template <class Key>
 void OperationManager<Key>::OnOperationStarted(const Key& inKey, const OperationPtr& inOperation) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "OnOperationStarted: ", inOperation.get());
-    const boost::intrusive_ptr<OperationManager> self(this);  // a slot may let go of the manager
-    const Locker lock(mLock, "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::OnOperationStarted");
-    if (Entry* const entry = FindEntry(inKey, inOperation)) entry->started.disconnect();
     if (inOperation->GetOperationStatus() != AsyncOperation::Processing) return;  // canceled before it ran
+    const Locker lock(mLock, "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::OnOperationStarted");
     OperationStarted(inKey, inOperation);
     mOperationStarted(inKey, inOperation);
+}
+
+/// Before anybody is told.
+template <class Key>
+void OperationManager<Key>::OnOperationEnded(const Key& inKey, const OperationPtr& inOperation) {
+    {
+        const Locker lock(mLock);
+        if (Entry* const entry = FindEntry(inKey, inOperation)) {
+            entry->ended.disconnect();
+            entry->finished.release();
+        }
+    }
+    DeQueueOperation(inKey, inOperation);
 }
 
 template <class Key>
 void OperationManager<Key>::OnOperationFinished(const Key& inKey, const OperationPtr& inOperation) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "OnOperationFinished: ", inOperation.get());
-    const boost::intrusive_ptr<OperationManager> self(this);
-    DeQueueOperation(inKey, inOperation);
     const Locker lock(mLock,
                       "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::OnOperationFinished");
-    HandOverNext(inKey);
     OperationFinished(inKey, inOperation);
     mOperationFinished(inKey, inOperation);
 }
 
-/// It never tells its end.
-template <class Key>
-void OperationManager<Key>::OnOperationAborted(const OperationPtr& inOperation) {
-    const boost::intrusive_ptr<OperationManager> self(this);
-    for (const Key& key : GetKeys()) {
-        while (IsQueued(key, inOperation)) DeQueueOperation(key, inOperation);
-        HandOverNext(key);  // one that was forgotten while it ran may be what it waited for
-    }
-}
-
+/// One that runs is only forgotten until it has ended.
 template <class Key>
 void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPtr& inOperation) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
@@ -102,37 +116,50 @@ void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPt
     if (found == mQueues.end()) return;
     Queue& queue = found->second;
     const auto place = std::ranges::find(queue, inOperation, &Entry::operation);
-    if (place != queue.end()) queue.erase(place);
+    if (place == queue.end()) return;
+    const auto work = mWorks.find(inOperation);
+    if (work->second.isHandedOver && place->ended.connected()) {
+        place->Silence();
+        place->isForgotten = true;
+        return;
+    }
+    std::vector<Key>& keys = work->second.keys;
+    for (const Key& key : keys) HandOverSoon(key);  // whoever comes next, or itself for the others
+    keys.erase(std::ranges::find(keys, inKey));
+    if (keys.empty()) mWorks.erase(work);
+    queue.erase(place);
     if (queue.empty()) mQueues.erase(found);
 }
 
+/// With the next turn of the main loop: until then operations may be queued for other objects too.
 template <class Key>
-void OperationManager<Key>::HandOverNext(const Key& inKey) {
+void OperationManager<Key>::HandOverSoon(const Key& inKey) {
+    if (mKeysToHandOver.empty()) {
+        vidavad::threads::AsyncCallFromMainThread([link = mLink] {
+            if (const boost::intrusive_ptr<OperationManager> self = link->Get()) self->HandOver();
+        });
+    }
+    mKeysToHandOver.insert(inKey);
+}
+
+template <class Key>
+void OperationManager<Key>::HandOver() {
     const Locker lock(mLock);
-    mForgottenRuns.remove_if([](const ForgottenRun& inRun) { return !inRun.finished.connected(); });  // aborted ones
+    for (const Key& key : std::exchange(mKeysToHandOver, {})) HandOverFirst(key);
+}
+
+template <class Key>
+void OperationManager<Key>::HandOverFirst(const Key& inKey) {
     const auto found = mQueues.find(inKey);
-    const bool isWaiting = std::ranges::find(mForgottenRuns, inKey, &ForgottenRun::key) != mForgottenRuns.end();
-    if (found == mQueues.end() || isWaiting || found->second.front().isHandedOver) return;
-    found->second.front().isHandedOver = true;
-    AsyncQueueManager::Queue(found->second.front().operation, AsyncQueueManager::General);
-}
-
-template <class Key>
-void OperationManager<Key>::HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation) {
-    const Locker lock(mLock);
-    ForgottenRun run{.key = inKey, .operation = inOperation};
-    run.finished = inOperation->ConnectToProcessingFinishedSignal(
-        [this, key = inKey, inOperation](const auto&) { EndForgottenRun(key, inOperation); }, 0);
-    if (!run.finished.connected()) return HandOverNext(inKey);
-    mForgottenRuns.push_back(std::move(run));
-}
-
-template <class Key>
-void OperationManager<Key>::EndForgottenRun(const Key& inKey, const OperationPtr& inOperation) {
-    const Locker lock(mLock);
-    mForgottenRuns.remove_if(
-        [&](const ForgottenRun& inRun) { return inRun.key == inKey && inRun.operation == inOperation; });
-    HandOverNext(inKey);
+    if (found == mQueues.end()) return;
+    const OperationPtr operation = found->second.front().operation;
+    Work& work = mWorks.at(operation);
+    const bool isFirstOfAll = std::ranges::all_of(work.keys, [&operation, &queues = mQueues](const Key& inOther) {
+        return queues.at(inOther).front().operation == operation;
+    });
+    if (work.isHandedOver || !isFirstOfAll) return;
+    work.isHandedOver = true;
+    AsyncQueueManager::Queue(operation, AsyncQueueManager::General);
 }
 
 template <class Key>
@@ -147,31 +174,28 @@ template <class Key>
 bool OperationManager<Key>::CancelOperation(const Key& inKey, const OperationPtr& inOperation, bool inSync) {
     const Key key = inKey;  // the references may be into the queues
     const OperationPtr operation = inOperation;
-    bool isHandedOver = false;
+    bool isWaiting = false;
+    std::vector<Key> keys;
     {
         const Locker lock(mLock,
                           "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::CancelOperation");
         Entry* const entry = FindEntry(key, operation);
-        if (!entry) return false;
-        isHandedOver = entry->isHandedOver;
-        if (inSync) entry->Forget();
+        if (!entry || entry->isForgotten) return false;
+        const Work& work = mWorks.at(operation);
+        isWaiting = !work.isHandedOver && mQueues.at(key).front().operation != operation;
+        keys = work.keys;
+        if (inSync) entry->Silence();
     }
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "CancelOperation: ", operation.get());
-    if (!isHandedOver) {
-        DeQueueOperation(key, operation);
+    if (isWaiting) {
+        for (const Key& own : keys) DeQueueOperation(own, operation);
         return false;
     }
     // A worker may have begun it since the queue looked.
     const bool isRunning =
         AsyncQueueManager::Cancel(operation) || operation->GetOperationStatus() == AsyncOperation::Processing;
-    // Its end does the rest, also when somebody who hears of it first has come here.
-    if (!inSync) return isRunning;
-    DeQueueOperation(key, operation);
-    if (isRunning)
-        HandOverNextAfter(key, operation);
-    else
-        HandOverNext(key);
+    if (inSync) DeQueueOperation(key, operation);  // else its end does that
     return isRunning;
 }
 
@@ -193,7 +217,7 @@ void OperationManager<Key>::CancelAllOperations(bool inSync) {
     const std::vector<Key> keys = GetKeys();
     if (inSync) {  // all of them first: one that several objects wait for ends for all at once
         const Locker lock(mLock);
-        for (auto& [key, queue] : mQueues) std::ranges::for_each(queue, &Entry::Forget);
+        for (auto& [key, queue] : mQueues) std::ranges::for_each(queue, &Entry::Silence);
     }
     for (const bool spareStarted : {true, false})
         for (const Key& key : keys) CancelOperations(key, Guid(), inSync, spareStarted);
@@ -215,8 +239,10 @@ typename OperationManager<Key>::Operations OperationManager<Key>::GetOperationsV
     const Locker lock(mLock,
                       "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::GetOperationsVector");
     Operations operations;
-    if (const auto found = mQueues.find(inKey); found != mQueues.end())
-        std::ranges::transform(found->second, std::back_inserter(operations), &Entry::operation);
+    const auto found = mQueues.find(inKey);
+    if (found == mQueues.end()) return operations;
+    for (const Entry& entry : found->second)
+        if (!entry.isForgotten) operations.push_back(entry.operation);
     return operations;
 }
 
@@ -227,12 +253,6 @@ typename OperationManager<Key>::Entry* OperationManager<Key>::FindEntry(const Ke
     if (found == mQueues.end()) return nullptr;
     const auto place = std::ranges::find(found->second, inOperation, &Entry::operation);
     return place == found->second.end() ? nullptr : &*place;
-}
-
-template <class Key>
-bool OperationManager<Key>::IsQueued(const Key& inKey, const OperationPtr& inOperation) const {
-    const Operations operations = GetOperationsVector(inKey);
-    return std::ranges::find(operations, inOperation) != operations.end();
 }
 
 template <class Key>
@@ -249,7 +269,9 @@ template <class Key>
 bool OperationManager<Key>::HasQueuedOperations(const Key& inKey, const Guid& inHash) const {
     const Locker lock(mLock,
                       "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::HasQueuedOperations");
-    return inKey ? GetCurrentOperation(inKey, inHash) != nullptr : !mQueues.empty();
+    if (inKey) return GetCurrentOperation(inKey, inHash) != nullptr;
+    return std::ranges::any_of(mQueues,
+                               [this](const auto& inQueue) { return !GetOperationsVector(inQueue.first).empty(); });
 }
 
 template <class Key>

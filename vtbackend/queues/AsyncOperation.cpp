@@ -148,7 +148,7 @@ void AsyncOperation::EmergencyAbort() {
         Silence(mProcessingFinished);
     }
     mCancelRequested = true;
-    WaitForBody();
+    if (WaitForBody()) ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] { self->Notify(self->mEnded); });
 }
 
 void AsyncOperation::Silence(Signal& ioSignal) {
@@ -156,16 +156,17 @@ void AsyncOperation::Silence(Signal& ioSignal) {
     ioSignal.signal.disconnect_all_slots();
 }
 
-/// The body may itself wait for the main thread, so that one goes on with its work. A body that waits for the caller
-/// ends once that has returned.
-void AsyncOperation::WaitForBody() {
-    if (std::find(sBodies.begin(), sBodies.end(), this) != sBodies.end()) return;
+/// The body may itself wait for the main thread, so that one goes on with its work. False for a body that waits for the
+/// caller: it ends once that has returned.
+bool AsyncOperation::WaitForBody() {
+    if (std::find(sBodies.begin(), sBodies.end(), this) != sBodies.end()) return false;
     if (ThreadUtils::IsCallingThreadUIThread()) {
         ThreadUtils::WaitUntil([this] { return mRunMutex.try_lock(); });
     } else {
         mRunMutex.lock();
     }
     mRunMutex.unlock();
+    return true;
 }
 
 void AsyncOperation::ProcessStart(bool inWaitForFinish) {
@@ -264,6 +265,7 @@ void AsyncOperation::NotifyProcessStarting() {
 }
 
 void AsyncOperation::NotifyProcessFinished() {
+    Notify(mEnded);
     Notify(mProcessingFinished);
 }
 
@@ -289,6 +291,10 @@ boost::signals2::connection AsyncOperation::ConnectToProcessingStartedSignal(con
 boost::signals2::connection AsyncOperation::ConnectToProcessingFinishedSignal(const ProcessingSignal::slot_type& inSlot,
                                                                               int inGroup) {
     return Connect(mProcessingFinished, Processing, inSlot, inGroup);
+}
+
+boost::signals2::connection AsyncOperation::ConnectToEnd(const ProcessingSignal::slot_type& inSlot, int inGroup) {
+    return Connect(mEnded, Processing, inSlot, inGroup);
 }
 
 /// Slots, which run under the signal's mutex, take the state mutex. So the signal is only tried while this holds it.

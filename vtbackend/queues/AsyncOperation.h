@@ -79,6 +79,9 @@ public:
                                                                  int inGroup);
     boost::signals2::connection ConnectToProcessingFinishedSignal(const ProcessingSignal::slot_type& inSlot,
                                                                   int inGroup);
+    /// For whoever keeps a place for the operation, as the queues do. Told once, on the main thread, when it has ended:
+    /// before any listener hears of that, who may open a dialog, and also when an abort has silenced them all.
+    boost::signals2::connection ConnectToEnd(const ProcessingSignal::slot_type& inSlot, int inGroup);
 
     // An identity that owners give and compare.
     vidavad::utility::Guid GetHash() const { return mHash; }
@@ -129,7 +132,7 @@ private:
     AsyncOperationStatus ProcessGuardMachineException(AsyncOperationError& outError);
     AsyncOperationStatus ProcessGuardCPPException(AsyncOperationError& outError);
     AsyncOperationStatus RunBody(AsyncOperationError& outError);
-    void WaitForBody();
+    bool WaitForBody();
 
     std::atomic<bool> mAborted{false};   // a body that has not begun never will
     std::atomic<int> mNotifications{0};  // how often the start or the end is being told just now
@@ -146,6 +149,7 @@ private:
 
     ProgressChangedSignal mProgressChanged;
     Signal mProcessingStarted;
+    Signal mEnded;
     Signal mProcessingFinished;
 
     mutable std::mutex mStateMutex;  // guards status, error and the progress descriptions

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <iterator>
 #include <list>
 #include <utility>
 #include <vector>
@@ -26,8 +25,6 @@ using Executor = vidavad::threads::AsyncThreadedSubExecutor;
 using vidavad::UTF16StringStream;
 using Time = std::chrono::steady_clock::time_point;
 
-class Run;
-
 /// Nothing of an operation is called under the lock but its getters.
 struct OperationQueue {
     explicit OperationQueue(const char* inPageName) : pageName(inPageName) {}
@@ -37,7 +34,7 @@ struct OperationQueue {
     std::shared_ptr<Executor> executor VT_GUARDED_BY(mutex);  // while there is none, nothing starts
     std::shared_ptr<Executor> stopping VT_GUARDED_BY(mutex);  // what it was, until Terminate has waited for it
     std::list<OperationPtr> pending VT_GUARDED_BY(mutex);     // in the order in which they start
-    std::vector<const Run*> running VT_GUARDED_BY(mutex);     // no more than the executor has threads
+    std::vector<OperationPtr> running VT_GUARDED_BY(mutex);   // no more than the executor has threads
     std::atomic<unsigned> starts{0};  // functions that the executor has not yet run to their end
 };
 
@@ -46,7 +43,6 @@ struct State {
                                          OperationQueue("vtb.AsyncQueueManager (I/O Bound Thread Queue)"),
                                          OperationQueue("vtb.AsyncQueueManager (Preview Thread Queue)")};
     std::atomic<unsigned> threadCount{0};
-    boost::signals2::signal<void(const OperationPtr&), vidavad::utility::CallEach> aborted;
 };
 
 /// Never destroyed: operations left at the end would release documents after the parts that those need.
@@ -62,27 +58,14 @@ void RemovePending(const OperationPtr& inOperation) {
     }
 }
 
-/// An operation that has left the waiting list, in its place. The place is free again once the operation has told its
-/// end, or never will: the slot that waits for that owns the run.
-class Run {
-public:
-    Run(OperationQueue& ioQueue, OperationPtr inOperation, std::shared_ptr<Executor> inExecutor)
-        : operation(std::move(inOperation)), executor(std::move(inExecutor)), mQueue(ioQueue) {}
-    ~Run() { LeavePlace(); }
-    Run(const Run&) = delete;
-    Run& operator=(const Run&) = delete;
-
-    void LeavePlace() {
-        const vidavad::threads::ScLock lock(mQueue.mutex);
-        std::erase(mQueue.running, this);
-    }
-
-    const OperationPtr operation;
-    const std::shared_ptr<Executor> executor;
-
-private:
-    OperationQueue& mQueue;
-};
+/// False when it had none.
+bool LeavePlace(OperationQueue& ioQueue, const OperationPtr& inOperation) {
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    const auto place = std::ranges::find(ioQueue.running, inOperation);
+    if (place == ioQueue.running.end()) return false;
+    ioQueue.running.erase(place);
+    return true;
+}
 
 /// What the executor runs. Thrown away at shut-down instead, the operation ends as cancelled.
 class Start {
@@ -104,30 +87,35 @@ private:
     OperationPtr mOperation;
 };
 
+struct Next {
+    OperationPtr operation;
+    std::shared_ptr<Executor> executor;
+};
+
 /// Moves the next operation into a free place. Null when there is none, or no place.
-std::shared_ptr<Run> TakeNext(OperationQueue& ioQueue) {
+Next TakeNext(OperationQueue& ioQueue) {
     const vidavad::threads::ScLock lock(ioQueue.mutex);
-    if (!ioQueue.executor || ioQueue.pending.empty()) return nullptr;
-    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return nullptr;
-    auto run = std::make_shared<Run>(ioQueue, std::move(ioQueue.pending.front()), ioQueue.executor);
+    if (!ioQueue.executor || ioQueue.pending.empty()) return {};
+    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return {};
+    ioQueue.running.push_back(std::move(ioQueue.pending.front()));
     ioQueue.pending.pop_front();
-    ioQueue.running.push_back(run.get());
-    return run;
+    return {ioQueue.running.back(), ioQueue.executor};
 }
 
 void Dispatch();
 
 void StartNext(OperationQueue& ioQueue) {
-    while (const std::shared_ptr<Run> run = TakeNext(ioQueue)) {
-        const auto end = [run](const OperationPtr&) {
-            run->LeavePlace();
-            Dispatch();
-        };
-        const bool hasEnded = !run->operation->ConnectToProcessingFinishedSignal(end, 0).connected();
-        if (hasEnded) continue;
-        run->executor->CallAsynchronously(
-            [start = std::make_shared<Start>(ioQueue, run->operation)] { start->Call(); });
-        return;
+    const auto end = [&ioQueue](const OperationPtr& inOperation) {
+        if (LeavePlace(ioQueue, inOperation)) Dispatch();
+    };
+    for (Next next = TakeNext(ioQueue); next.operation; next = TakeNext(ioQueue)) {
+        if (next.operation->ConnectToEnd(end, 0).connected()) {
+            // An executor with a function that doesn't end must not be let go of: the end of the engine would wait.
+            next.executor->CallAsynchronously([start = std::make_shared<Start>(ioQueue, next.operation),
+                                               executor = next.executor] { start->Call(); });
+            return;
+        }
+        LeavePlace(ioQueue, next.operation);  // it has ended while it waited
     }
 }
 
@@ -143,7 +131,7 @@ void ReplacePreviews(OperationQueue& ioQueue, OperationPtr inOperation) {
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         replaced.swap(ioQueue.pending);
-        if (!ioQueue.running.empty()) running = ioQueue.running.front()->operation;
+        if (!ioQueue.running.empty()) running = ioQueue.running.front();
         ioQueue.pending.push_back(std::move(inOperation));
     }
     for (const OperationPtr& operation : replaced) Cancel(operation);
@@ -170,7 +158,7 @@ void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
 
     outPage << "Running Operations:  " << std::uint64_t(ioQueue.running.size()) << "\r\n";
     std::size_t index = 0;
-    for (const Run* run : ioQueue.running) WriteRunning(outPage, index++, *run->operation);
+    for (const OperationPtr& operation : ioQueue.running) WriteRunning(outPage, index++, *operation);
 
     outPage << "Pending Operations:  " << std::uint64_t(ioQueue.pending.size()) << "\r\n";
     index = 0;
@@ -193,7 +181,7 @@ void StopQueue(OperationQueue& ioQueue) {
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         if (!ioQueue.executor) return;  // never started, or stopped already
-        std::ranges::transform(ioQueue.running, std::back_inserter(running), &Run::operation);
+        running = ioQueue.running;
         executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
     }
     executor->Terminate();
@@ -275,14 +263,9 @@ bool Cancel(OperationPtr inOperation) {
 
 bool EmergencyAbort(OperationPtr inOperation) {
     RemovePending(inOperation);
+    for (OperationQueue& queue : GetState().queues) LeavePlace(queue, inOperation);
     inOperation->EmergencyAbort();
-    ThreadUtils::CallFunctionOnUIThread([inOperation] { GetState().aborted(inOperation); });
     return false;
-}
-
-boost::signals2::connection ConnectOperationAborted(
-    const boost::signals2::signal<void(const OperationPtr&)>::slot_type& inSlot) {
-    return GetState().aborted.connect(inSlot);
 }
 
 void SetHighPriority(OperationPtr inOperation) {

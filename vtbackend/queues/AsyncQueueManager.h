@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 namespace vtb {
@@ -9,8 +8,8 @@ class AsyncOperation;
 
 /// The three queues on which the engine's operations run. Any thread may call them.
 ///
-/// A queue holds an operation until its end has been told on the main thread; only then does the next one take its
-/// place. Before Initialize and after Terminate operations are accepted and wait.
+/// A queue holds an operation until it has ended, which the main thread tells it before all others; then the next one
+/// takes its place. Before Initialize and after Terminate operations are accepted and wait.
 namespace AsyncQueueManager {
 
 enum QueueType {
@@ -35,9 +34,6 @@ bool Cancel(boost::intrusive_ptr<AsyncOperation> inOperation);
 /// Ends the operation now, and its listeners do not hear of it. Its place stays free until the next operation is queued
 /// or ends.
 bool EmergencyAbort(boost::intrusive_ptr<AsyncOperation> inOperation);  // always false
-/// For those who wait for the end of operations. Raised on the main thread, for each one that was aborted here.
-boost::signals2::connection ConnectOperationAborted(
-    const boost::signals2::signal<void(const boost::intrusive_ptr<AsyncOperation>&)>::slot_type& inSlot);
 /// Lets a waiting operation start next.
 void SetHighPriority(boost::intrusive_ptr<AsyncOperation> inOperation);
 

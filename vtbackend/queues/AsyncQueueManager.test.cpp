@@ -113,6 +113,16 @@ TEST_F(AsyncQueueManagerThreads, RunThePreviewThatSomebodyQueuesOnHearingTheEndO
     EXPECT_EQ(mEnded, "A2 ");
 }
 
+TEST_F(AsyncQueueManagerThreads, GoOnWhileSomebodyTellsTheUserOfAnEnd) {
+    const auto a = Make('A'), b = Make('B');
+    a->ConnectToProcessingFinishedSignal([this](const auto&) { AwaitRunning("B"); }, -1);
+    Queue(a, IOBound);
+    Queue(b, IOBound);
+    AwaitRunning("A");
+    Finish(*a);
+    EXPECT_EQ(mEnded, "A2 ");
+}
+
 TEST_F(AsyncQueueManagerThreads, LoseNoPlaceToOperationsThatWillNeverTellTheirEnd) {
     const auto a = QueueNew('A', IOBound);
     AwaitRunning("A");
