@@ -195,19 +195,30 @@ TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
 }
 
 TEST_F(HostThreads, TheRoomAheadOfATakeIsNoSound) {
-    const std::vector<std::int64_t> markers = GetMarkers(MakeMedia());
+    const host::Media media = MakeMedia(), other = MakeMedia();
+    const auto source = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+    media.document->BeginTake({{0, source}}, kRate);
+    media.document->ReserveRoom(10 * kRate);
+    host::Paste(other, 0, 0, media, 0);
+    EXPECT_EQ(GetMarkers(other).back(), 4 * kRate + GetMarkers(media).back());
+}
+
+/// It would be one thing up to the moment in which the work on it began, and another one from there on. None of its
+/// samples has been written yet.
+TEST_F(HostThreads, NothingReplacesWhatIsBeingRecorded) {
     for (const auto& makeWork : {std::function([](const host::Media& i) { return host::ApplyEffects(i); }),
                                  std::function([](const host::Media& i) { return host::Level(i, -1); })}) {
-        const host::Media media = MakeMedia(), other = MakeMedia();
+        const host::Media media = MakeMedia();
+        const host::State before = host::Keep(media);
+        std::future<void> result;
+        makeWork(media).Start([&](std::future<void> inResult) { result = std::move(inResult); });
         const auto source = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
         media.document->BeginTake({{0, source}}, kRate);
-        media.document->ReserveRoom(10 * kRate);
-        host::Paste(other, 0, 0, media, 0);
-        EXPECT_EQ(GetMarkers(other).back(), 4 * kRate + markers.back());
-        makeWork(media).Wait();
+        host::RunMainLoopUntil([&] { return result.valid(); });
+        EXPECT_THROW(result.get(), std::runtime_error);
+        EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
         media.document->EndTake({{0, source}});
-        EXPECT_EQ(media.document->GetDuration(), 4 * kRate);
-        EXPECT_EQ(GetMarkers(media), markers);
+        makeWork(media).Wait();
     }
 }
 

@@ -70,6 +70,9 @@ std::function<void()> Guard(const Media& inMedia, const AsyncOperation::Ptr& inO
         [=](const auto&) { *isStale = !SoundTheSame(Keep(inMedia), *before); }, 0);
     return [=] {
         const State now = Keep(inMedia);
+        const auto isRecorded = [](const auto& inEntry) { return !inEntry.second.takes.empty(); };
+        if (std::ranges::any_of(now.audio, isRecorded))
+            throw std::runtime_error("The document is being recorded, and stays as it is until that has ended.");
         if (*isStale || !SoundTheSame(now, *before))
             throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
         inPutInPlace(now);

@@ -85,12 +85,26 @@ bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const 
     });
 }
 
+/// Only a part of it would be as the new audio is: that was made of what had come until then, and the rest is on its
+/// way.
+bool AudioSourceSequence::WouldSplitTake(const Range& inReplaced, const AudioSelection& inSelection) const {
+    const auto isNew = [](const auto& inEntry) { return inEntry.second.blocks.AreNew(); };
+    const auto beginsThere = [&](const RunningTake& inTake) {
+        return inTake.start >= inReplaced.start && inTake.start <= inReplaced.end;
+    };
+    return inReplaced.start < inReplaced.end && std::ranges::any_of(inSelection, isNew) &&
+           std::ranges::any_of(mChannels, [&](const auto& inEntry) {
+               return std::ranges::any_of(inEntry.second->GetTakes(), beginsThere);
+           });
+}
+
 bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd,
                                               const AudioSelection& inSelection, Change& outChange) {
     if (inStart < 0 || inStart > GetDuration() || !IsInsertable(inSelection, mChannels)) return false;
     if (inSelection.empty()) return true;
     const std::int64_t duration = mDuration;
     const Range replaced = CutRange(inStart, inEnd, duration);
+    if (WouldSplitTake(replaced, inSelection)) return false;
     const std::int64_t removed = replaced.end - replaced.start;
     const bool isWhole = inSelection.size() == mChannels.size();
     Range inserted(replaced.start, replaced.start);

@@ -135,7 +135,8 @@ public:
     /// Inserts only into all channels at once.
     [[nodiscard]] bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
     [[nodiscard]] bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
-    /// Takes the range out, and inserts the selection where its own blocks say, which need not be at inStart.
+    /// Takes the range out, and inserts the selection where its own blocks say, which need not be at inStart. Where a
+    /// take begins that is being recorded, only what was in a document already goes into its place, as undo puts it.
     [[nodiscard]] bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
     [[nodiscard]] bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
     [[nodiscard]] bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
@@ -315,6 +316,7 @@ private:
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
 
     // Steps of the edits, called with the locks held.
+    bool WouldSplitTake(const Range& inReplaced, const AudioSelection& inSelection) const;
     static bool IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels);
     bool ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange);
     bool ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection,

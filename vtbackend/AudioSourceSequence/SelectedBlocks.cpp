@@ -14,6 +14,7 @@ struct SelectedBlocks::Content {
     std::int64_t start = 0;
     std::int64_t moved = 0;  // since it was taken out; the blocks' keys stay
     PieceTable pieces;
+    bool isNew = false;
 
     std::once_flag making;
     std::atomic<bool> areMade{false};
@@ -35,6 +36,7 @@ SelectedBlocks::SelectedBlocks(boost::shared_ptr<AudioSourceBlockMap> inBlocks) 
     if (!inBlocks) return;
     mContent = std::make_shared<Content>();
     mContent->blocks = std::move(inBlocks);
+    mContent->isNew = true;
 }
 
 SelectedBlocks::SelectedBlocks(std::int64_t inStart, PieceTable inPieces) : mContent(std::make_shared<Content>()) {
@@ -67,7 +69,13 @@ SelectedBlocks SelectedBlocks::Copy(std::int64_t inOffset) const {
         copy->AdjustStartTime(inOffset);
         blocks->emplace_hint(blocks->end(), key, copy);
     }
-    return blocks;
+    const SelectedBlocks copy(blocks);
+    copy.mContent->isNew = AreNew();
+    return copy;
+}
+
+bool SelectedBlocks::AreNew() const {
+    return mContent && mContent->isNew;
 }
 
 bool SelectedBlocks::IsEmpty() const {

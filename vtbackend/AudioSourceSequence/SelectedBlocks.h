@@ -35,6 +35,9 @@ public:
     /// With blocks of its own, moved by inOffset; their keys stay.
     SelectedBlocks Copy(std::int64_t inOffset) const;
 
+    /// They were never in a document, such as the result of an operation.
+    bool AreNew() const;
+
     // These leave the pieces as they are.
     bool IsEmpty() const;  // also for null
     /// From the start of the first block to the end of the last one; there is at least one.

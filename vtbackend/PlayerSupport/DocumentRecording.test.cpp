@@ -788,6 +788,23 @@ TEST_F(DocumentRecordingThreads, KeepsTheFormatOfItsDocumentUntilItsEnd) {
     EXPECT_TRUE(convert());
 }
 
+/// Somebody normalizes it, and has the result before more of the take has come.
+TEST_F(DocumentRecordingThreads, IsNotReplacedByWhatWasMadeOfItsBeginning) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(50000, 5), MakeNoise(50000, 6)};
+    player->SetPosition(1000);
+    player->Record();
+    Run(50000, 1000, input);
+    AudioSelection now;
+    store.PumpUntil([&] { return document->CopyAllBlocksInTimeRange(now, 0, kLength) && !now.at(0).takes.empty(); });
+    const std::int64_t length = document->GetDuration();
+    const AudioSelection result = test::MakeSelection(test::MakeChannels(2, length));
+    EXPECT_FALSE(document->ReplaceAudio(0, length, result));
+    EXPECT_FALSE(document->AddAudio(result, true));
+    player->StopSynchronous(true, true);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 50000, 1000));
+    EXPECT_TRUE(document->ReplaceAudio(0, length, result));
+}
+
 TEST_F(DocumentRecordingThreads, EndsWhenAnotherDeviceIsChosen) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
