@@ -2,23 +2,29 @@
 // on the way: it is always the whole file of the last save, and the document and its undo steps keep their audio.
 #include "support/Disk.h"
 #include "support/FullDisk.h"
+#include "support/ManualClock.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
 #include <future>
 #include <optional>
 #include <random>
+#include <string>
 
 using namespace vtb;
 using test::operator+;
@@ -205,6 +211,69 @@ TEST(Saving, WhoeverSavesAndClosesAndOpensTheFileAgainAtOnceIsToldToWait) {
     expectRefusal();
     copy->ProcessStart(true);
     EXPECT_EQ(test::Open(store.host, link).document->GetDuration(), length + 1000);
+}
+
+/// Falls asleep once, in one of the calls that write "take.wav".
+struct SleepyDisk : test::Disk {
+    explicit SleepyDisk(int inCalls) : calls(inCalls) { Set(this); }
+    ~SleepyDisk() override { Set(nullptr); }
+    ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) override {
+        Sleep(inDescriptor);
+        return Disk::Write(inDescriptor, inBytes, inCount, inPosition);
+    }
+    int Sync(int inDescriptor) override {
+        Sleep(inDescriptor);
+        return Disk::Sync(inDescriptor);
+    }
+    void Sleep(int inDescriptor) {
+        const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
+        if (!file.filename().string().starts_with("~$take") || calls-- != 0) return;
+        isAsleep = true;
+        awake.PassThrough(-1);
+    }
+    std::atomic<int> calls;
+    std::atomic<bool> isAsleep{false};
+    vidavad::threads::Gate awake{false};
+};
+
+/// Somebody saves into a network folder that hangs, cancels that, and saves elsewhere.
+TEST(SavingThreads, GoesOnElsewhereWhenADriveSleepsAndNothingIsReplacedWhenItWakes) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav", other = store / "other.wav";
+    const test::Bytes old =
+        test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", test::Bytes(2000, 7)));
+    AsyncQueueManager::Initialize(1);
+    int moments = 0;
+    for (bool hasSlept = true; hasSlept; ++moments) {
+        SCOPED_TRACE(moments);
+        test::WriteFile(path, old);
+        test::WriteFile(other, old);
+        const test::OpenedMedia take = test::Open(store.host, path), copy = test::Open(store.host, other);
+        take.document->RemoveAudio(0, 100, true);
+        copy.document->RemoveAudio(0, 100, true);
+        const AsyncOperation::Ptr save = test::MakeSave(store.host, take, path),
+                                  next = test::MakeSave(store.host, copy, other);
+        const auto hasEnded = [](const AsyncOperation::Ptr& i) {
+            return i->GetOperationStatus() > AsyncOperation::Processing;
+        };
+        test::ManualClock clock;
+        SleepyDisk disk(moments);
+        AsyncQueueManager::Queue(save, AsyncQueueManager::IOBound);
+        AsyncQueueManager::Queue(next, AsyncQueueManager::IOBound);
+        store.store.PumpUntil([&] { return disk.isAsleep || hasEnded(save); });
+        hasSlept = disk.isAsleep;
+        AsyncQueueManager::Cancel(save);
+        clock.Advance(afs::Patience::GetLastChance());
+        store.store.PumpUntil([&] { return hasEnded(next); });
+        EXPECT_EQ(next->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(save->GetOperationStatus(), hasSlept ? AsyncOperation::Canceled : AsyncOperation::Completed);
+        disk.awake.Open();
+        store.store.PumpUntil([&] { return !save->IsShared(); });
+        EXPECT_EQ(test::ReadFile(path) == old, hasSlept);
+        EXPECT_EQ(store.ListFiles(), (std::vector<std::string>{"other.wav", "take.wav"}));
+    }
+    EXPECT_GT(moments, 4);
+    AsyncQueueManager::Terminate();
 }
 
 }  // namespace

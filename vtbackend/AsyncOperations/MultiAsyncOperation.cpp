@@ -104,6 +104,20 @@ void MultiAsyncOperation::EmergencyAbort() {
     AsyncOperation::EmergencyAbort();
 }
 
+void MultiAsyncOperation::LeaveBehind() {
+    std::vector<WeightedOperation> parts;
+    {
+        const std::lock_guard lock(mMutex);
+        parts = mOperations;
+    }
+    for (const auto& [operation, weight] : parts) {
+        if (!operation || operation->GetOperationStatus() != Processing) continue;
+        operation->LeaveBehind();
+        if (operation->GetOperationStatus() == Processing) return;
+    }
+    AsyncOperation::LeaveBehind();
+}
+
 bool MultiAsyncOperation::GetIndexOfFirstNullOperation(std::uint32_t& outIndex) const {
     const std::lock_guard lock(mMutex);
     const auto place = std::find_if(mOperations.begin(), mOperations.end(),

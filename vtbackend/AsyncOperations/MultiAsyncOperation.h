@@ -37,6 +37,7 @@ public:
     float GetProgress() const override;
     void Cancel() override;
     void EmergencyAbort() override;
+    void LeaveBehind() override;  // when its part can be
 
     /// False, and 0, without an empty place.
     bool GetIndexOfFirstNullOperation(std::uint32_t& outIndex) const;

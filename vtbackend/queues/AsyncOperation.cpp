@@ -1,9 +1,10 @@
 #include "vtbackend/queues/AsyncOperation.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/TimeLeft.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
@@ -64,7 +65,9 @@ AsyncOperation::AsyncOperation(const vidavad::UTF16String& inProgressDescription
     : mGeneralDescription(inGeneralDescription),
       mProgressDescription(&*mProgressDescriptions.insert(inProgressDescription).first) {}
 
-AsyncOperation::~AsyncOperation() = default;
+AsyncOperation::~AsyncOperation() {
+    mLink->Cut();
+}
 
 const vidavad::UTF16String& AsyncOperation::GetProgressDescription() const {
     const std::lock_guard lock(mStateMutex);
@@ -117,15 +120,38 @@ double AsyncOperation::GetTimeLeftInOperationInSeconds() const {
 
 void AsyncOperation::Cancel() {
     mCancelRequested = true;
+    AsyncOperationStatus status = NotStarted;
     {
         const std::lock_guard lock(mStateMutex);
+        status = mStatus;
         // Its start can only be told yet because of an earlier cancel, which goes on to tell the end.
-        if (mStatus != NotStarted || mNotifications > 0) return;
+        if (status == NotStarted && mNotifications > 0) return;
     }
+    if (status == Processing) ExpectEnd();
+    if (status != NotStarted) return;
     ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] {
         self->NotifyProcessStarting();
-        if (self->EndUnbegun()) self->NotifyProcessFinished();
+        self->EndUnbegun() ? self->NotifyProcessFinished() : self->ExpectEnd();
     });
+}
+
+/// Most bodies end with their next step.
+void AsyncOperation::ExpectEnd() {
+    const auto leave = [link = mLink] {
+        if (const Ptr operation = link->Get()) operation->LeaveBehind();
+    };
+    const auto patience = static_cast<std::uint32_t>(afs::Patience::GetLastChance().count());
+    vidavad::threads::AsyncCallFromMainThread(leave, patience);
+}
+
+void AsyncOperation::LeaveBehind() {
+    {
+        const std::lock_guard lock(mStateMutex);
+        if (mStatus != Processing) return;
+        mIsLeftBehind = true;
+        mStatus = mIgnoresCancel ? Completed : Canceled;
+    }
+    NotifyProcessFinished();
 }
 
 /// False when a worker has taken it up: then it comes to an end of its own.
@@ -198,6 +224,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError
     const AsyncOperation* const body = this;
     const BodiesScope scope({&body, 1});
     const EndOfRun release([this] { ReleaseSnapshot(); });
+    const vidavad::filesupport::ReplacePermit permit(mIsLeftBehind);
     if (mAborted) return Canceled;
     if (ProcessGuardMachineException(outError) == Failed) {
         mCancelRequested = true;
@@ -243,6 +270,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::ProcessGuardCPPException(As
 void AsyncOperation::ProcessFinish(Ptr inOperation, AsyncOperationStatus inStatus, AsyncOperationError inError) {
     {
         const std::lock_guard lock(inOperation->mStateMutex);
+        if (inOperation->mIsLeftBehind) return;
         inOperation->mStatus = inStatus;
         inOperation->mError = std::move(inError);
         for (auto& warning : inOperation->mWarnings) inOperation->mError.AddWarning(std::move(warning));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -12,6 +13,7 @@
 #include <atomic>
 #include <cstdint>
 #include <exception>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <utility>
@@ -63,8 +65,12 @@ public:
     virtual double GetTimeLeftInOperationInSeconds() const;  // -1 while nothing can be said
 
     /// Asks the body to end early. An operation that has not started ends as Canceled without running, unless a worker
-    /// is just starting it.
+    /// is just starting it. One whose body doesn't end, because its drive sleeps, is left behind a few seconds later.
     virtual void Cancel();
+    /// Ends a cancelled operation for everybody though its body still runs. That replaces no file any more, and nobody
+    /// may ask for what it has made. On the main thread.
+    virtual void LeaveBehind();
+    bool IsLeftBehind() const { return mIsLeftBehind; }
     /// Silences the operation and returns when its body no longer runs and never will. Listeners do not hear its end.
     /// To a listener that the body waits for, as one of its parts' start or end, it returns at once.
     virtual void EmergencyAbort();
@@ -122,6 +128,7 @@ private:
 
     boost::signals2::connection Connect(Signal& ioSignal, AsyncOperationStatus inLastStatus,
                                         const ProcessingSignal::slot_type& inSlot, int inGroup);
+    void ExpectEnd();
     bool EndUnbegun();
     void Begin();
     void NotifyProcessStarting();
@@ -134,7 +141,9 @@ private:
     AsyncOperationStatus RunBody(AsyncOperationError& outError);
     bool WaitForBody();
 
-    std::atomic<bool> mAborted{false};   // a body that has not begun never will
+    const std::shared_ptr<WeakLink<AsyncOperation>> mLink = std::make_shared<WeakLink<AsyncOperation>>(*this);
+    std::atomic<bool> mAborted{false};  // a body that has not begun never will
+    std::atomic<bool> mIsLeftBehind{false};
     std::atomic<int> mNotifications{0};  // how often the start or the end is being told just now
     std::atomic<bool> mIsCancelableFromUI{true};
     std::atomic<bool> mIsBlockingContent{true};
@@ -145,7 +154,7 @@ private:
     AsyncOperationError mError;
     std::exception_ptr mSnapshotFailure;          // for the body, which then never begins
     std::vector<vidavad::UTF16String> mWarnings;  // of the body, as the next one
-    bool mIgnoresCancel = false;
+    std::atomic<bool> mIgnoresCancel{false};
 
     ProgressChangedSignal mProgressChanged;
     Signal mProcessingStarted;

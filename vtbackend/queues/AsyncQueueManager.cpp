@@ -21,7 +21,7 @@ namespace vtb::AsyncQueueManager {
 namespace {
 
 using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
-using Executor = vidavad::threads::AsyncThreadedSubExecutor;
+using Executor = vidavad::threads::AsyncThreadedExecutor;
 using vidavad::UTF16StringStream;
 using Time = std::chrono::steady_clock::time_point;
 
@@ -32,10 +32,10 @@ struct OperationQueue {
     const char* const pageName;
     vidavad::threads::CheckedMutex mutex;
     std::shared_ptr<Executor> executor VT_GUARDED_BY(mutex);  // while there is none, nothing starts
-    std::shared_ptr<Executor> stopping VT_GUARDED_BY(mutex);  // what it was, until Terminate has waited for it
-    std::list<OperationPtr> pending VT_GUARDED_BY(mutex);     // in the order in which they start
-    std::vector<OperationPtr> running VT_GUARDED_BY(mutex);   // no more than the executor has threads
-    std::atomic<unsigned> starts{0};  // functions that the executor has not yet run to their end
+    unsigned places VT_GUARDED_BY(mutex) = 0;
+    std::list<OperationPtr> pending VT_GUARDED_BY(mutex);            // in the order in which they start
+    std::vector<OperationPtr> running VT_GUARDED_BY(mutex);          // in their places
+    std::vector<const AsyncOperation*> atWork VT_GUARDED_BY(mutex);  // on threads for which the end of the engine waits
 };
 
 struct State {
@@ -58,33 +58,59 @@ void RemovePending(const OperationPtr& inOperation) {
     }
 }
 
-/// False when it had none.
-bool LeavePlace(OperationQueue& ioQueue, const OperationPtr& inOperation) {
-    const vidavad::threads::ScLock lock(ioQueue.mutex);
-    const auto place = std::ranges::find(ioQueue.running, inOperation);
-    if (place == ioQueue.running.end()) return false;
-    ioQueue.running.erase(place);
+/// Of equal ones: the same operation may have been queued twice. False when there was none.
+template <class List, class Value>
+bool EraseOne(List& ioList, const Value& inValue) {
+    const auto place = std::ranges::find(ioList, inValue);
+    if (place == ioList.end()) return false;
+    ioList.erase(place);
     return true;
 }
 
-/// What the executor runs. Thrown away at shut-down instead, the operation ends as cancelled.
+/// With a thread for each place, or more.
+std::shared_ptr<Executor> MakeExecutor(const OperationQueue& inQueue) {
+    using namespace vidavad::threads;
+    return &inQueue == &GetState().queues[General] ? CreateCPUBoundExecutor() : CreateIOBoundExecutor();
+}
+
+/// False when it had none. What is left behind keeps its thread, and finds out when its drive is awake.
+bool LeavePlace(OperationQueue& ioQueue, const OperationPtr& inOperation) {
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    if (inOperation->IsLeftBehind()) {
+        EraseOne(ioQueue.atWork, inOperation.get());
+        if (ioQueue.executor) ioQueue.executor = MakeExecutor(ioQueue);
+    }
+    return EraseOne(ioQueue.running, inOperation);
+}
+
+/// What the executor runs, which it keeps alive. Thrown away at shut-down instead, the operation ends as cancelled.
 class Start {
 public:
-    Start(OperationQueue& ioQueue, OperationPtr inOperation) : mQueue(ioQueue), mOperation(std::move(inOperation)) {
-        ++mQueue.starts;
+    Start(OperationQueue& ioQueue, OperationPtr inOperation, std::shared_ptr<Executor> inExecutor)
+        : mQueue(ioQueue), mOperation(std::move(inOperation)), mExecutor(std::move(inExecutor)) {
+        const vidavad::threads::ScLock lock(mQueue.mutex);
+        mQueue.atWork.push_back(mOperation.get());
     }
     ~Start() {
-        if (mOperation) mOperation->Cancel();
-        --mQueue.starts;
+        const AsyncOperation* const operation = mOperation.get();
+        if (!mIsCalled) mOperation->Cancel();
+        mOperation.reset();  // maybe with the documents that it has read
+        const vidavad::threads::ScLock lock(mQueue.mutex);
+        EraseOne(mQueue.atWork, operation);
     }
     Start(const Start&) = delete;
     Start& operator=(const Start&) = delete;
 
-    void Call() { std::exchange(mOperation, nullptr)->ProcessStart(false); }
+    void Call() {
+        mIsCalled = true;
+        mOperation->ProcessStart(false);
+    }
 
 private:
     OperationQueue& mQueue;
     OperationPtr mOperation;
+    const std::shared_ptr<Executor> mExecutor;
+    bool mIsCalled = false;
 };
 
 struct Next {
@@ -96,7 +122,7 @@ struct Next {
 Next TakeNext(OperationQueue& ioQueue) {
     const vidavad::threads::ScLock lock(ioQueue.mutex);
     if (!ioQueue.executor || ioQueue.pending.empty()) return {};
-    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return {};
+    if (ioQueue.running.size() >= ioQueue.places) return {};
     ioQueue.running.push_back(std::move(ioQueue.pending.front()));
     ioQueue.pending.pop_front();
     return {ioQueue.running.back(), ioQueue.executor};
@@ -110,9 +136,8 @@ void StartNext(OperationQueue& ioQueue) {
     };
     for (Next next = TakeNext(ioQueue); next.operation; next = TakeNext(ioQueue)) {
         if (next.operation->ConnectToEnd(end, 0).connected()) {
-            // An executor with a function that doesn't end must not be let go of: the end of the engine would wait.
-            next.executor->CallAsynchronously([start = std::make_shared<Start>(ioQueue, next.operation),
-                                               executor = next.executor] { start->Call(); });
+            next.executor->CallAsynchronously(
+                [start = std::make_shared<Start>(ioQueue, next.operation, next.executor)] { start->Call(); });
             return;
         }
         LeavePlace(ioQueue, next.operation);  // it has ended while it waited
@@ -153,7 +178,7 @@ void WriteRunning(UTF16StringStream& outPage, std::size_t inIndex, AsyncOperatio
 void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
     const vidavad::threads::ScLock lock(ioQueue.mutex);
     if (!ioQueue.executor) return;
-    outPage << "Thread Count:  " << std::int32_t(ioQueue.executor->GetThreadCount()) << "\r\n";
+    outPage << "Thread Count:  " << std::int32_t(ioQueue.places) << "\r\n";
     outPage << "Terminated:  " << (ioQueue.executor->IsTerminated() ? "True" : "False") << "\r\n";
 
     outPage << "Running Operations:  " << std::uint64_t(ioQueue.running.size()) << "\r\n";
@@ -168,9 +193,11 @@ void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
     }
 }
 
-void SetExecutor(OperationQueue& ioQueue, std::shared_ptr<Executor> inExecutor) {
+void Open(OperationQueue& ioQueue, unsigned inPlaces) {
+    std::shared_ptr<Executor> executor = MakeExecutor(ioQueue);
     const vidavad::threads::ScLock lock(ioQueue.mutex);
-    ioQueue.executor.swap(inExecutor);
+    ioQueue.executor.swap(executor);
+    ioQueue.places = inPlaces;
 }
 
 /// Operations that are just being handed over are thrown away by the executor, and end as cancelled by that.
@@ -182,38 +209,31 @@ void StopQueue(OperationQueue& ioQueue) {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         if (!ioQueue.executor) return;  // never started, or stopped already
         running = ioQueue.running;
-        executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
+        executor = std::exchange(ioQueue.executor, nullptr);
     }
     executor->Terminate();
     for (const OperationPtr& operation : running) operation->Cancel();
 }
 
-/// An operation that was cancelled ends with its next step. One that doesn't waits for a drive: it is left behind, with
-/// its thread, and finds out when the drive is awake.
 void WaitForEnd(OperationQueue& ioQueue, Time inDeadline) {
-    std::shared_ptr<Executor> executor;
-    {
-        const vidavad::threads::ScLock lock(ioQueue.mutex);
-        executor.swap(ioQueue.stopping);
-    }
-    if (!executor) return;
     ThreadUtils::WaitUntil([&] {  // workers may need the main thread for their end
-        return ioQueue.starts == 0 || std::chrono::steady_clock::now() > inDeadline;
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
+        return ioQueue.atWork.empty() || std::chrono::steady_clock::now() > inDeadline;
     });
-    if (ioQueue.starts == 0) return executor->WaitUntilDrained();
+    std::vector<OperationPtr> left;
     const vidavad::threads::ScLock lock(ioQueue.mutex);
-    ioQueue.running.clear();  // a next start of the engine has all places
+    left.swap(ioQueue.running);  // a next start of the engine has all places
+    ioQueue.atWork.clear();
 }
 
 }  // namespace
 
 void Initialize(unsigned inMaxThreadCount) {
-    using namespace vidavad::threads;
     State& state = GetState();
     state.threadCount = std::clamp(inMaxThreadCount, 1u, vidavad::utility::CPUCount());
-    SetExecutor(state.queues[General], CreateSubExecutor(CreateCPUBoundExecutor(), state.threadCount));
-    SetExecutor(state.queues[IOBound], CreateSubExecutor(CreateIOBoundExecutor(), 1));
-    SetExecutor(state.queues[Preview], CreateSubExecutor(CreateIOBoundExecutor(), 1));
+    Open(state.queues[General], state.threadCount);
+    Open(state.queues[IOBound], 1);
+    Open(state.queues[Preview], 1);
     for (OperationQueue& queue : state.queues) {
         vidavad::debug::RegisterDebugMonitorCallback(
             queue.pageName, [&queue](UTF16StringStream& outPage) { WritePage(queue, outPage); });

@@ -29,7 +29,8 @@ unsigned GetRecommendedMaxThreadCount();
 unsigned GetCurrentThreadCount();
 
 void Queue(boost::intrusive_ptr<AsyncOperation> inOperation, QueueType inQueue);
-/// Withdraws an operation that waits, and asks one that runs to end. True when it was running.
+/// Withdraws an operation that waits, and asks one that runs to end: it keeps its place for a few seconds at most. True
+/// when it was running.
 bool Cancel(boost::intrusive_ptr<AsyncOperation> inOperation);
 /// Ends the operation now, and its listeners do not hear of it. Its place stays free until the next operation is queued
 /// or ends.

@@ -1,9 +1,12 @@
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include "support/MainLoop.h"
+#include "support/ManualClock.h"
 #include "support/TestOperation.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
 
 #include <gtest/gtest.h>
@@ -193,6 +196,37 @@ TEST_F(AsyncQueueManagerThreads, CancelWhatRunsWhenTheyStop) {
     for (const HeldOperation::Ptr& operation : running)
         EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
     EXPECT_EQ(waiting->GetOperationStatus(), AsyncOperation::NotStarted);
+}
+
+/// Their drives sleep. Whoever has cancelled one after the other goes on, and ends the program without waiting.
+TEST_F(AsyncQueueManagerThreads, LeaveBehindWhatIsCancelledAndDoesNotEnd) {
+    test::ManualClock clock;
+    vidavad::threads::Gate awake(false);
+    std::vector<TestOperation::Ptr> asleep;
+    int told = 0;
+    for (int i = 0; i < 40; ++i) {
+        std::atomic<bool> isRunning{false};
+        const TestOperation::Ptr operation(new TestOperation([&](TestOperation&) {
+            isRunning = true;
+            awake.PassThrough(-1);
+        }));
+        operation->ConnectToProcessingFinishedSignal([&](const auto&) { ++told; }, 0);
+        Queue(operation, IOBound);
+        mMainLoop.PumpUntil([&] { return isRunning.load(); });
+        EXPECT_TRUE(Cancel(operation));
+        mMainLoop.Pump();
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Processing);
+        clock.Advance(vtb::afs::Patience::GetLastChance());
+        mMainLoop.Pump();
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+        asleep.push_back(operation);
+    }
+    QueueNew('A', IOBound);
+    AwaitRunning("A");
+    Terminate();
+    awake.Open();
+    mMainLoop.PumpUntil([&] { return std::ranges::none_of(asleep, [](const auto& i) { return i->IsShared(); }); });
+    EXPECT_EQ(told, 40);
 }
 
 TEST_F(AsyncQueueManagerThreads, RefuseWhatTheyCannotRun) {

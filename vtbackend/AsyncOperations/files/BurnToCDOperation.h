@@ -23,6 +23,8 @@ public:
 
     const vidavad::UTF16String& GetSuccessMessage() const { return mSuccessMessage; }  // for tests and verified burns
 
+    void LeaveBehind() override {}  ///< a drive may take minutes to close a disc, and nobody else can use it meanwhile
+
 protected:
     void TakeSnapshot() override;
     void ReleaseSnapshot() override;

@@ -431,6 +431,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
                       "written to the file.");
     }
     if (!Commit(ioFile)) return false;
+    IgnoreCancel();
     if (mSavePeakFile) mDocument->SavePeakFile(mTarget.FullPath());  // without it the overview is made anew
     return true;
 }

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <sys/types.h>
+#include <atomic>
 #include <climits>
 #include <cstddef>
 #include <functional>
@@ -29,6 +30,22 @@ void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& i
 /// Puts a private file in the place of a target that is not, as File::Replace does, unless somebody has the target
 /// open. It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
 void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
+
+/// Lets the calling thread put files in the place of others, or under new names, until the flag is set: then somebody
+/// was told that it won't happen any more.
+class ReplacePermit {
+public:
+    explicit ReplacePermit(const std::atomic<bool>& inIsWithdrawn);
+    ~ReplacePermit();
+    ReplacePermit(const ReplacePermit&) = delete;
+    ReplacePermit& operator=(const ReplacePermit&) = delete;
+
+    static bool IsWithdrawn();  // on this thread
+
+private:
+    const std::atomic<bool>& mIsWithdrawn;
+    const ReplacePermit* const mOuter;
+};
 
 /// Deletes what killed saves of this target left beside it, as each new one does. In place of the target it takes a
 /// temporary file of its.

@@ -20,6 +20,8 @@ namespace vidavad::filesupport {
 
 namespace {
 
+thread_local const ReplacePermit* tPermit = nullptr;
+
 /// What the system doesn't allow stays undone.
 void TakeOverRights(int inDescriptor, const struct stat& inTarget) {
     struct stat own {};
@@ -164,6 +166,7 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
     ::close(descriptor);
     if (error) Fail("cannot write", path, error);
     if (inLastLook) inLastLook();
+    if (ReplacePermit::IsWithdrawn()) Fail("cannot replace", target, ECANCELED);
     if (::rename(ToNativePath(path).c_str(), systemTarget.c_str()) != 0) Fail("cannot replace", target, errno);
     try {
         inTarget.BringNameToDisk();
@@ -173,6 +176,19 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
 }
 
 }  // namespace
+
+ReplacePermit::ReplacePermit(const std::atomic<bool>& inIsWithdrawn)
+    : mIsWithdrawn(inIsWithdrawn), mOuter(std::exchange(tPermit, this)) {}
+
+ReplacePermit::~ReplacePermit() {
+    tPermit = mOuter;
+}
+
+bool ReplacePermit::IsWithdrawn() {
+    for (const ReplacePermit* permit = tPermit; permit; permit = permit->mOuter)
+        if (permit->mIsWithdrawn) return true;
+    return false;
+}
 
 void File::Replace(const File& inTarget) {
     PutInPlace(*this, mIsPrivate, FindTarget(inTarget, inTarget.mIsPrivate), inTarget.mIsPrivate, {});
