@@ -18,6 +18,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <array>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
@@ -76,7 +78,21 @@ protected:
     const test::TestFilter::Installation effect;
 };
 
-TEST_F(HostThreads, MarkersLoopsAndTimecodeStayWithTheirSound) {
+/// The last two seconds of four take four.
+class Slowing : public AsyncSequenceRenderOperation {
+public:
+    explicit Slowing(const host::Document& inDocument)
+        : AsyncSequenceRenderOperation(u"", u"", inDocument, 2 * kRate, 2 * kRate) {}
+
+protected:
+    void DoProcess() override {
+        test::Samples samples(4 * kRate);
+        float* const channels[] = {samples.data(), samples.data()};
+        GetResult().Write(0, 4 * kRate, channels);
+    }
+};
+
+TEST_F(HostThreads, MarkersLoopsFadeAndTimecodeStayWithTheirSound) {
     constexpr std::int64_t kHalf = kRate / 2;
     struct Case {
         const char* name;
@@ -84,31 +100,61 @@ TEST_F(HostThreads, MarkersLoopsAndTimecodeStayWithTheirSound) {
         std::vector<std::int64_t> markers;  // in half seconds
         std::int64_t timecode;              // the same
         std::vector<std::int64_t> loop;
+        std::array<std::int64_t, 2> fade;  // of the last second
     };
     const auto silence = [](std::int64_t inSeconds) {
         return host::Media(test::MakeDocument(test::Channels(2, test::Samples(inSeconds * kRate))));
     };
     const Case cases[] = {
-        {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002, {1, 3}},
-        {"cut in the middle", [](const auto& i) { host::Cut(i, kRate, 3 * kRate); }, {1, 3}, 2000, {}},
-        {"cut beyond the end", [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); }, {1, 3, 5}, 2000, {3, 5}},
-        {"put before it", [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); }, {5, 7, 9, 11}, 1996, {7, 9}},
-        {"replaced", [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); }, {1, 7, 9}, 2000, {6, 7}},
+        {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002, {1, 3}, {4, 6}},
+        {"cut in the middle", [](const auto& i) { host::Cut(i, kRate, 3 * kRate); }, {1, 3}, 2000, {}, {2, 4}},
+        {"cut beyond the end",
+         [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); },
+         {1, 3, 5},
+         2000,
+         {3, 5},
+         {0, 0}},
+        {"put before it",
+         [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); },
+         {5, 7, 9, 11},
+         1996,
+         {7, 9},
+         {10, 12}},
+        {"replaced",
+         [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); },
+         {1, 7, 9},
+         2000,
+         {6, 7},
+         {8, 10}},
         {"its own start behind it",
          [](const auto& i) { host::Paste(i, 4 * kRate, 5 * kRate, i, 0); },
          {1, 3, 5, 7, 9, 11, 13, 15},
          2000,
-         {3, 5}},
-        {"joined", [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); }, {1, 3, 5, 7, 9}, 2000, {3, 5}},
+         {3, 5},
+         {6, 8}},
+        {"joined",
+         [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); },
+         {1, 3, 5, 7, 9},
+         2000,
+         {3, 5},
+         {6, 8}},
         {"another sample rate",
          [](const auto& i) { host::Convert(i, kRate / 2, i.document->GetChannelLayout()).Wait(); },
          {0, 1, 2, 3},
          1000,
-         {1, 2}},
+         {1, 2},
+         {3, 4}},
+        {"slower",
+         [](const auto& i) { host::Apply(i, new Slowing(i.document)).Wait(); },
+         {1, 3, 6, 10},
+         2000,
+         {3, 6},
+         {8, 12}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         const host::Media media = MakeMedia();
+        media.document->SetFadeParams({.start = 3 * kRate, .end = 4 * kRate});
         const host::State before = host::Keep(media);
         const test::Channels audio = test::ReadAll(*media.document);
         c.edit(media);
@@ -118,6 +164,8 @@ TEST_F(HostThreads, MarkersLoopsAndTimecodeStayWithTheirSound) {
         EXPECT_EQ(markers, c.markers);
         EXPECT_EQ(loop, c.loop);
         EXPECT_EQ(GetTimecode(media), c.timecode * kHalf);
+        const FadeParameters fade = media.document->GetFadeParams();
+        EXPECT_EQ((std::array{fade.start / kHalf, fade.end / kHalf}), c.fade);
         EXPECT_FALSE(host::SoundTheSame(host::Keep(media), before));
 
         host::Restore(media, before);
@@ -127,6 +175,18 @@ TEST_F(HostThreads, MarkersLoopsAndTimecodeStayWithTheirSound) {
         EXPECT_EQ(GetLoop(media), GetLoop(MakeMedia()));
         EXPECT_EQ(GetTimecode(media), 1000 * kRate);
     }
+}
+
+TEST_F(HostThreads, WhatIsPutBehindAFadeOutIsHeardAndSaved) {
+    const host::Media media = MakeMedia(1), other = MakeMedia(1, 1);
+    media.document->SetFadeParams({.start = 3 * kRate, .end = 4 * kRate});
+    host::Append(media, other, 100).Wait();
+    host::ApplyEffects(media).Wait();
+    constexpr std::int64_t kHalf = kRate / 2;
+    const std::int64_t end = media.document->GetDuration();
+    const test::Channels saved = test::Read(*media.document, end - kHalf, kHalf);
+    EXPECT_TRUE(saved == test::Read(*other.document, kRate - kHalf, kHalf));
+    EXPECT_LT(std::abs(test::Read(*media.document, 4 * kRate - 110, 1)[0][0]), 0.01f);
 }
 
 TEST_F(HostThreads, ARegionGrowsByWhatIsPutIntoIt) {

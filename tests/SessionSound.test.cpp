@@ -52,9 +52,11 @@ protected:
         const std::int64_t half = inClip->GetDuration() / 2;
         const auto right = boost::static_pointer_cast<AudioSourceSequenceClip>(inClip->CloneClip(false));
         right->TrimStart(half);
+        const FadeParameters fadeOut = inClip->GetFadeOutParams();
         const ClipMove::Ptr left(new ClipMove(inClip, inTrack));
         left->destEnd = left->destStart + half;
         session->document->TrimClips({left});
+        inClip->SetFadeOutParams(fadeOut);
         session->document->AddAudioSourceSequenceClip(right, inTrack, true, true);
     }
     /// Only their places then say which of the two is in front.

@@ -32,14 +32,18 @@ AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence& inDocument) {
     return {inDocument.ChannelBegin(), inDocument.ChannelEnd()};
 }
 
-/// A stretch has got another length, 0 when it was taken out. Of an empty one, something was put in.
+/// Where a position has come to when a stretch has got another length.
+std::int64_t MoveWithSound(std::int64_t inPosition, std::int64_t inStart, std::int64_t inEnd, std::int64_t inLength) {
+    if (inPosition >= inEnd) return inPosition + inLength - (inEnd - inStart);
+    const double share = double(inPosition - inStart) / double(inEnd - inStart);
+    return inPosition <= inStart ? inPosition : inStart + std::lround(share * double(inLength));
+}
+
+/// The same for all that stands beside the sound. The length is 0 when the stretch was taken out. Of an empty one,
+/// something was put in.
 void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, std::int64_t inLength) {
     const std::int64_t growth = inLength - (inEnd - inStart);
-    const auto move = [=](std::int64_t inPosition) {
-        if (inPosition >= inEnd) return inPosition + growth;
-        const double share = double(inPosition - inStart) / double(inEnd - inStart);
-        return inPosition <= inStart ? inPosition : inStart + std::lround(share * double(inLength));
-    };
+    const auto move = [=](std::int64_t inPosition) { return MoveWithSound(inPosition, inStart, inEnd, inLength); };
     const auto follow = [=](const Stretch& inPlace) -> std::optional<Stretch> {
         if (inLength == 0 && inPlace.start >= inStart && inPlace.start < inEnd && inPlace.end <= inEnd) return {};
         const bool endsBefore = inPlace.start < inStart && inPlace.end == inStart;  // what is put in, and stays so long
@@ -191,7 +195,7 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
         conversion->GetAudioData(inNow.audio);
         inNow.format = conversion->GetFormat();
         inNow.format.SetSampleType(document->GetSampleType());
-        for (std::int64_t* const time : {&inNow.fade.start, &inNow.fade.end, &inNow.timecode})
+        for (std::int64_t* const time : {&inNow.fade.start, &inNow.fade.end, &inNow.fade.silenceEnd, &inNow.timecode})
             *time = *time * inSampleRate / rate;
         Restore(inMedia, inNow);
         FollowSound(inMedia, 0, length, GetSelectionLength(inNow.audio));
@@ -233,12 +237,18 @@ Work<> ApplyEffects(const Media& inMedia) {
 }
 
 Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<AsyncSequenceRenderOperation>& inOperation) {
-    const auto putInPlace = [=](const State&) {
+    const auto putInPlace = [=](const State& inNow) {
         AudioSelection result;
         inOperation->GetAudioData(result);
         const std::int64_t start = inOperation->GetStart(), end = start + inOperation->GetLength();
+        const std::int64_t length = GetSelectionLength(result);
         Check(inMedia.document->ReplaceAudio(start, end, result));
-        FollowSound(inMedia, start, end, GetSelectionLength(result));
+        FollowSound(inMedia, start, end, length);
+        if (length == end - start) return;
+        FadeParameters fade = inNow.fade;  // the document takes it for other sound, which isn't faded
+        for (std::int64_t* const place : {&fade.start, &fade.end, &fade.silenceEnd})
+            *place = MoveWithSound(*place, start, end, length);
+        inMedia.document->SetFadeParams(fade);
     };
     return {inOperation, Guard(inMedia, inOperation, putInPlace)};
 }
