@@ -64,4 +64,37 @@ void TestFilter::ProcessWithMapping(const float* const* inChannels, float* const
         }
 }
 
+LookAhead::Installation::Installation() {
+    lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(
+        kID, u"Look Ahead", [] { return boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>(new LookAhead); });
+}
+
+LookAhead::Installation::~Installation() {
+    lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kID, {}, {});
+}
+
+LookAhead::LookAhead() : TestFilter(0, 2) {
+    for (std::vector<float>& past : mPast) past.resize(2 * kFarthest);
+    TestFilter::SetParameter(1, 0.0f);
+}
+
+void LookAhead::SetParameter(std::uint32_t inIndex, float inValue) {
+    TestFilter::SetParameter(inIndex, inValue);
+    if (inIndex == 1) SendLatencyChanged();
+}
+
+void LookAhead::ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                                   SilentChannels&) {
+    const std::int64_t latency = GetInitialDelay();
+    for (std::size_t c = 0; c < 2; ++c)
+        for (std::int32_t i = 0; i < inCount; ++i) {
+            const auto at = [&](std::int64_t inTime) -> float& {
+                return mPast[c][static_cast<std::size_t>(inTime) % mPast[c].size()];
+            };
+            at(mPosition + i) = inChannels[c][i];
+            outChannels[c][i] = at(mPosition + i + 2 * kFarthest - latency) * GetParameter(0);
+        }
+    mPosition += inCount;
+}
+
 }  // namespace test

@@ -60,4 +60,30 @@ private:
     std::atomic<int> mProcessedBlocks{0};
 };
 
+/// Looks ahead as far as its second parameter says, from one sample to the next.
+class LookAhead : public TestFilter {
+public:
+    static constexpr const char16_t* kID = u"Test.LookAhead";
+    static constexpr std::int64_t kFarthest = 8192;
+    /// While it lives, copies of the effect can be made.
+    class Installation {
+    public:
+        Installation();
+        ~Installation();
+    };
+
+    LookAhead();
+    static float GetValueOf(std::int64_t inLatency) { return static_cast<float>(inLatency) / kFarthest; }
+    void Turn(std::int64_t inLatency) { SetParameter(1, GetValueOf(inLatency)); }
+
+    vidavad::UTF16String GetID() const override { return kID; }
+    std::int64_t GetInitialDelay() const override { return static_cast<std::int64_t>(GetParameter(1) * kFarthest); }
+    void SetParameter(std::uint32_t inIndex, float inValue) override;
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;
+
+private:
+    std::vector<float> mPast[2];
+    std::int64_t mPosition = 0;
+};
+
 }  // namespace test

@@ -364,35 +364,6 @@ TEST_F(RunningSession, SoloSilencesTheSendsOfOthers) {
     ExpectSame(Play(playback, 0), voiceAlone, kTolerance);
 }
 
-/// The user turns its look-ahead.
-class LookAhead : public test::TestFilter {
-public:
-    static constexpr const char16_t* kID = u"Test.LookAhead";
-    static inline std::int64_t sLatency = 0;
-
-    LookAhead() : TestFilter(0) {}
-    vidavad::UTF16String GetID() const override { return kID; }
-    std::int64_t GetInitialDelay() const override { return sLatency; }
-    void Turn(std::int64_t inLatency) {
-        sLatency = inLatency;
-        SendLatencyChanged();
-    }
-    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            SilentChannels&) override {
-        for (std::size_t c = 0; c < 2; ++c)
-            for (std::int32_t i = 0; i < inCount; ++i) {
-                mPast[c][(mPosition + i) & kMask] = inChannels[c][i];
-                outChannels[c][i] = mPast[c][(mPosition + i - sLatency) & kMask];
-            }
-        mPosition += inCount;
-    }
-
-private:
-    static constexpr std::int64_t kMask = 8191;
-    std::vector<float> mPast[2] = {std::vector<float>(kMask + 1), std::vector<float>(kMask + 1)};
-    std::int64_t mPosition = kMask + 1;
-};
-
 TEST_F(RunningSession, TracksStayTogetherWhenALatencyChangesWhileTheyPlay) {
     AddClip(AddTrack(), 0, 200000);
     const AudioClipTrack::Ptr track = AddTrack();
@@ -400,7 +371,7 @@ TEST_F(RunningSession, TracksStayTogetherWhenALatencyChangesWhileTheyPlay) {
     Playback playback(CreateRenderer());
     for (const auto& rack : {track->GetAudioFilterComponentRack(), clip->GetAudioFilterComponentRack(),
                              session->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFilterComponentRack()}) {
-        const boost::intrusive_ptr<LookAhead> effect(new LookAhead);
+        const boost::intrusive_ptr<test::LookAhead> effect(new test::LookAhead);
         const AudioFilterComponent::Ptr component(new AudioFilterComponent(session->GetAudioFormat()));
         component->SetVtComponent(effect);
         rack->SetSlotInfo(0, {component, true}, false, nullptr);

@@ -278,6 +278,49 @@ TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
                test::PlainMixer(*session, 0, 41000).Mix(), 1e-4f);
 }
 
+// The tracks stay together, to the sample. Only what the effect itself leaves out, as it becomes quicker, is missing.
+TEST_F(Mixdown, IsInTimeWhileAutomationChangesTheLatencyOfAnEffect) {
+    constexpr std::int64_t kCount = 60000, kLongest = 3000, kQuickerFrom = 40000;
+    const test::LookAhead::Installation installation;
+    const auto session = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const auto format = session->GetAudioFormat();
+    AudioSourceSequenceClip::Ptr clip;
+    AudioClipTrack::Ptr track;
+    for (const unsigned seed : {1u, 2u}) {
+        const auto audio = test::MakeDocument({test::MakeNoise(kCount, seed), test::MakeNoise(kCount, seed + 2)});
+        track = AudioClipTrack::Create(format, u"");
+        session->AppendAudioClipTrack(track);
+        clip = AudioSourceSequenceClip::CreateClip(0, kCount, 0, format, audio);
+        session->AddAudioSourceSequenceClip(clip, track, true, true);
+    }
+    const auto mixDown = [&](std::int64_t inStart) {
+        const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+            new MultitrackMixdownOperation(u"", u"", session->Clone(false), inStart, kCount - inStart, false));
+        EXPECT_EQ(Run(*mixdown), AsyncOperation::Completed);
+        AudioSelection selection;
+        mixdown->GetAudioData(selection);
+        return test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32));
+    };
+    const auto master = session->GetAudioTrackGroup()->GetMasterTrack();
+    for (const auto& rack : {track->GetAudioFilterComponentRack(), clip->GetAudioFilterComponentRack(),
+                             master->GetAudioFilterComponentRack()}) {
+        rack->SetSlotEffect(0, test::LookAhead::kID, true, nullptr);
+        const auto lookAhead = rack->GetSlotVtComp(0)->GetAudioParameterList()->GetKeyframeContainer(1);
+        lookAhead->InsertKeyframe(0, 0.0f, true, true);
+        lookAhead->InsertKeyframe(10000, test::LookAhead::GetValueOf(1000), false, true);
+        lookAhead->InsertKeyframe(20000, test::LookAhead::GetValueOf(kLongest), true, true);
+        lookAhead->InsertKeyframe(kQuickerFrom, test::LookAhead::GetValueOf(700), true, true);
+        for (const std::int64_t start : {0, 9000, 15000}) {
+            Channels mix = mixDown(start), expected = test::PlainMixer(*session, start, kCount - start).Mix();
+            for (Channels* channels : {&mix, &expected})
+                for (test::Samples& samples : *channels)
+                    std::fill_n(samples.begin() + kQuickerFrom - kLongest - start, kLongest, 0.0f);
+            ExpectSame(mix, expected, 1e-4f);
+        }
+        rack->RemoveSlotEffect(0, nullptr, true);
+    }
+}
+
 TEST_F(Mixdown, AnEmptyRangeAndACancelledOneAreNoErrors) {
     const boost::intrusive_ptr<MultitrackMixdownOperation> empty(
         new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, 0, true));

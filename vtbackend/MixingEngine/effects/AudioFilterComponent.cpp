@@ -11,6 +11,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/Slices.h"
+#include "vtbackend/MixingEngine/effects/SteadyLatency.h"
 #include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"
 
 #include <algorithm>
@@ -68,11 +69,14 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
     }
 
     /// An effect that has a side-chain bus when it resumes reads its channels from then on, whether or not one is fed.
-    void PrepareBuffers() {
+    /// One whose latency automation may change gets the time for the longest now.
+    void PrepareBuffers(std::int64_t inLongestDelay = 0) {
         blockSize = std::max<std::int64_t>(filter->GetBlockSize(), 1);
-        latency = isRefused ? 0 : filter->GetCheckedDelay();
+        latency = isRefused ? 0 : std::max(filter->GetCheckedDelay(), inLongestDelay);
         dryDelay.reset();
+        steadyLatency.reset();
         if (latency > 0) dryDelay.emplace(blockSize, latency, format);
+        if (inLongestDelay > 0 && latency > 0) steadyLatency.emplace(latency, blockSize, format.GetChannelCount());
         const std::size_t sideChain = filter->GetSideChainTargetBusChannelCount();
         channels.assign(sideChain == 0 ? 0 : format.GetChannelCount() + sideChain, nullptr);
         silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(blockSize), 0.0f);
@@ -95,10 +99,11 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
     zodedezezuriz::AudioFormat format;
     bool isRefused = false;  // by the effect, or by the graph that runs it
     bool isInRun = false;
-    std::int64_t blockSize = 0, latency = 0;   // what the effect takes at once
-    std::optional<AudioBufferCache> dryDelay;  // the input, to line up with the output of an effect that takes time
-    std::vector<float*> channels;              // main and side-chain inputs together; empty without a side chain
-    std::vector<float> silence;                // for a side chain that is not fed
+    std::int64_t blockSize = 0, latency = 0;     // what the effect takes at once
+    std::optional<AudioBufferCache> dryDelay;    // the input, to line up with the output of an effect that takes time
+    std::optional<SteadyLatency> steadyLatency;  // of an operation, while automation may change the effect's
+    std::vector<float*> channels;                // main and side-chain inputs together; empty without a side chain
+    std::vector<float> silence;                  // for a side chain that is not fed
     boost::intrusive_ptr<RenderingContext> context;                 // of the run; null for one without
     boost::intrusive_ptr<zedevirav::RealtimeMessage> tellSilenced;  // null when it is on its way
     bool rests = false;  // render side: it has forgotten the past, and nothing has come since
@@ -126,7 +131,11 @@ struct AudioFilterComponent::Slice {
             silent.reset();
             for (std::size_t c = 0; c < channelCount; ++c) *out[c] = std::numeric_limits<float>::quiet_NaN();
         }
-        return silent | FindDamaged(silent);
+        silent |= FindDamaged(silent);
+        for (std::size_t c = 0; c < channelCount; ++c)
+            if (silent[c]) kernels::Zero(static_cast<std::size_t>(count), out[c]);
+        if (host.steadyLatency) host.steadyLatency->Process(out, count, host.filter->GetCheckedDelay());
+        return silent;
     }
     /// Nobody's ears, and no other track, depend on an effect: what is no sound ends here.
     SilentChannels FindDamaged(const SilentChannels& inSilent) const {
@@ -139,10 +148,6 @@ struct AudioFilterComponent::Slice {
         if (host.context) host.context->SetHasSilencedEffect(true);
         if (host.context && host.tellSilenced) host.context->GetMessageQueue()->Enqueue(std::move(host.tellSilenced));
         return damaged;
-    }
-    void Clear(const SilentChannels& inSilent) const {
-        for (std::size_t c = 0; c < channelCount; ++c)
-            if (inSilent[c]) kernels::Zero(static_cast<std::size_t>(count), out[c]);
     }
     void WriteDry() const {
         if (host.dryDelay) host.dryDelay->WriteData(&inBuffer, count);
@@ -257,9 +262,14 @@ void AudioFilterComponent::FitFilter(Host& ioHost) const {
 void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) const {
     const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
     const void* const graph = context ? static_cast<const void*>(context.get()) : this;
+    std::int64_t longestDelay = 0;
     try {
         ioHost.JoinRun(graph, GetAudioFormat(), GetProcSize());
-        if (ioHost.isInRun && ioHost.filter->IsSuspended()) ResumeFilter(*ioHost.filter, inPosition, context.get());
+        if (ioHost.isInRun && ioHost.filter->IsSuspended()) {
+            const bool isOffline = context && context->GetID() == kRenderingContext_Offline;
+            if (isOffline && IsAutomationRendering()) longestDelay = FindLongestDelay(ioHost, inPosition);
+            ResumeFilter(*ioHost.filter, inPosition, context.get());
+        }
     } catch (...) {  // no licence, no memory
         ioHost.LeaveRun();
         if (!context || !context->IsPlaying()) throw;
@@ -271,7 +281,23 @@ void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) co
         ioHost.context = context;
         ioHost.tellSilenced = new TellSilencedMessage(ioHost.filter);
     }
-    ioHost.PrepareBuffers();
+    ioHost.PrepareBuffers(longestDelay);
+}
+
+// What is automated has its extremes at keyframes.
+std::int64_t AudioFilterComponent::FindLongestDelay(const Host& inHost, std::int64_t inStart) const {
+    std::int64_t longest = 0;
+    const auto lookAt = [&](std::int64_t inPosition) {
+        PushParameters(inHost, inPosition);
+        longest = std::max(longest, inHost.filter->GetCheckedDelay());
+    };
+    const auto* const indexes = GetReadAutomationIndexes();
+    if (!indexes) return longest;
+    for (const std::uint32_t index : *indexes)
+        if (const auto& curve = Render_GetParameterRenderData(index).renderData->GetCurve())
+            for (const auto& keyframe : curve->GetKeyframes()) lookAt(keyframe.position);
+    lookAt(inStart);  // as the effect begins
+    return longest;
 }
 
 void AudioFilterComponent::ResumeFilter(AudioFilter& ioFilter, std::int64_t inPosition,
@@ -376,7 +402,7 @@ boost::signals2::connection AudioFilterComponent::ConnectSideChainChanged(const 
     return mSideChainChanged.connect(inSlot);
 }
 
-// What plays is timed anew; an operation keeps the timing that it has started with.
+// What plays is timed anew; an operation has given the effect the time that it takes at most.
 void AudioFilterComponent::OnAudioFilterLatencyChanged() {
     const boost::intrusive_ptr<Host> host = mHost.GetLatest();
     const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
@@ -577,17 +603,17 @@ void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, A
     if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
 
     const SilentChannels silent = verdict.needsEffect || !Rest() ? slice.RunFilter() : SilentChannels();
-    if (!verdict.isDry) return slice.Clear(silent);
+    if (!verdict.isDry) return;
     // Until an effect that was switched on again has caught up, its silent channels are silent already.
-    const SilentChannels cleared = isBypassed || isOutside ? SilentChannels() : silent;
-    slice.CopyDry(cleared);
-    slice.Clear(cleared);
+    slice.CopyDry(isBypassed || isOutside ? SilentChannels() : silent);
 }
 
 bool AudioFilterComponent::Rest() {
     Host* host = mHost.Get();
     if (!host || host->isRefused) return true;  // the effect is somebody else's, or about to begin another run
-    if (!host->rests) host->Try([&] { host->rests = host->filter->ForgetPast(); });
+    if (host->rests) return true;
+    host->Try([&] { host->rests = host->filter->ForgetPast(); });
+    if (host->rests && host->steadyLatency) host->steadyLatency->ForgetPast();
     return host->rests;
 }
 

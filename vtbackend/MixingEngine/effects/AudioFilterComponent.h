@@ -104,6 +104,8 @@ private:
     void ReplaceHost(boost::intrusive_ptr<Host> inHost);
     void FitFilter(Host& ioHost) const;
     void StartFilter(Host& ioHost, std::int64_t inPosition) const;
+    /// How much time the effect takes at most, as its automation has it.
+    std::int64_t FindLongestDelay(const Host& inHost, std::int64_t inStart) const;
     void ResumeFilter(lumaudiofilterhost::AudioFilter& ioFilter, std::int64_t inPosition,
                       const RenderingContext* inContext) const;
     void ConnectFilter(const FilterPtr& inFilter);

@@ -62,7 +62,7 @@ public:
 /// The control side configures, suspends and resumes it; blocks come only between Resume and Suspend, on the render
 /// side, which neither waits nor allocates. Parameters, the offset and the channel maps may change while it runs;
 /// buses, the side-chain bus included, count from the next Resume. The latency is right as soon as format and
-/// parameters are set, and constant while the effect runs.
+/// parameters are set, and only parameters change it while the effect runs.
 class AudioFilter : public vidavad::utility::RefCountedObject {
 public:
     using BusList = std::vector<zodedezezuriz::AudioBusDescription>;
