@@ -571,6 +571,11 @@ TEST(HostProgramThreads, HasBackWhatWasOpenWhenItEndedByAnError) {
                       throw std::runtime_error("before anything else is noted");
                   }),
                   EXIT_FAILURE);
+        EXPECT_EQ(RunInHome([&] {
+                      expectIt();
+                      host::Save(host::Media(test::MakeDocument(audio)), "/none/song.wav").Start();  // and ends at once
+                  }),
+                  EXIT_FAILURE);
         EXPECT_EQ(RunInHome(expectIt), EXIT_SUCCESS);
         EXPECT_EQ(RunInHome([] { EXPECT_TRUE(host::GetWhatWasOpen().empty()); }), EXIT_SUCCESS);
         return;

@@ -61,18 +61,20 @@ void Interrupt(int inSignal) {
     if (sIsInterrupted.exchange(true) && isPress) std::_Exit(EXIT_FAILURE);
 }
 
-/// What it throws is printed: nobody waits for it, and the main loop would drop that.
-void Call(const std::function<void()>& inFunction) {
+/// What it throws is printed: nobody waits for it, and the main loop would drop that. False then.
+bool Call(const std::function<void()>& inFunction) {
     try {
         inFunction();
+        return true;
     } catch (const std::exception& error) {
         std::cerr << error.what() << "\n";
+        return false;
     }
 }
 
 /// Whoever saves and ends the program at once has his file, unless he presses Ctrl+C once more, or the disk answers
-/// nothing any more. All other work is cancelled.
-void EndWork() {
+/// nothing any more. All other work is cancelled. False when something was not saved.
+bool EndWork() {
     constexpr std::chrono::minutes kLongestStep(1);  // a slow stick gets much of a file at its end
     float progress = 0;
     Clock::time_point lastStep = Clock::now();
@@ -87,7 +89,9 @@ void EndWork() {
     if (!sSaves.empty()) Call([&] { RunMainLoopUntil(isOver); });
     AsyncQueueManager::Terminate();
     ThreadUtils::FlushUIThreadExecutor();
-    for (const auto& save : std::exchange(sSaves, {})) Call([&] { CheckEnd(save); });
+    bool areSaved = true;
+    for (const auto& save : std::exchange(sSaves, {})) areSaved &= Call([&] { CheckEnd(save); });
+    return areSaved;
 }
 
 File GetNote() {
@@ -169,7 +173,7 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         std::cerr << error.what() << "\n";
     }
     sIsRunning = false;
-    EndWork();  // from here on nobody writes a note
+    if (!EndWork()) result = EXIT_FAILURE;  // from here on nobody writes a note
     const bool isInOrder = result == EXIT_SUCCESS && EndNote();
     if (!isInOrder && GetNote().Exists()) afs::AudioFileSystem::LeaveAudioToNextRun();  // nobody could save it
     engine.Terminate();

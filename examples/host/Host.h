@@ -126,7 +126,7 @@ vidavad::proplist::PropList Describe(const Media& inMedia);
 Media Recall(const Document& inDocument, const vidavad::proplist::PropList& inDescription);
 
 /// Tells the next run what is open. It has all of that back when this one is killed, and when the program ends with
-/// what it throws.
+/// what it throws, or before something could be saved.
 Work<> NoteWhatIsOpen(const std::vector<Media>& inOpen);
 /// Before the first note. A document whose drive is away is named, and left to the next run.
 std::vector<Media> GetWhatWasOpen();
