@@ -338,6 +338,7 @@ boost::signals2::connection AsyncOperation::Connect(Signal& ioSignal, AsyncOpera
 }
 
 bool AsyncOperation::SetProgress(float inPercent) {
+    if (mIsLeftBehind) return true;  // whoever has listened may be gone
     if (inPercent != mProgress) {
         mProgress = inPercent;
         if (inPercent == 100.0f || std::abs(inPercent - mLastReportedProgress) > kReportedProgressStep) {

@@ -206,10 +206,12 @@ TEST_F(AsyncQueueManagerThreads, LeaveBehindWhatIsCancelledAndDoesNotEnd) {
     int told = 0;
     for (int i = 0; i < 40; ++i) {
         std::atomic<bool> isRunning{false};
-        const TestOperation::Ptr operation(new TestOperation([&](TestOperation&) {
+        const TestOperation::Ptr operation(new TestOperation([&](TestOperation& ioOperation) {
             isRunning = true;
             awake.PassThrough(-1);
+            ioOperation.SetProgress(50);
         }));
+        operation->ConnectToProgressChangedSignal([](auto...) { ADD_FAILURE() << "whoever listened may be gone"; });
         operation->ConnectToProcessingFinishedSignal([&](const auto&) { ++told; }, 0);
         Queue(operation, IOBound);
         mMainLoop.PumpUntil([&] { return isRunning.load(); });
