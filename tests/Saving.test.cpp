@@ -11,6 +11,7 @@
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/FerroHost/SaveMark.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
@@ -267,6 +268,7 @@ TEST(SavingThreads, GoesOnElsewhereWhenADriveSleepsAndNothingIsReplacedWhenItWak
         store.store.PumpUntil([&] { return hasEnded(next); });
         EXPECT_EQ(next->GetOperationStatus(), AsyncOperation::Completed);
         EXPECT_EQ(save->GetOperationStatus(), hasSlept ? AsyncOperation::Canceled : AsyncOperation::Completed);
+        EXPECT_FALSE(SaveMark::IsOn(vidavad::filesupport::File(path)));  // or nobody could open it
         disk.awake.Open();
         store.store.PumpUntil([&] { return !save->IsShared(); });
         EXPECT_EQ(test::ReadFile(path) == old, hasSlept);

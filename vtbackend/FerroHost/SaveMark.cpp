@@ -3,9 +3,11 @@
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/ProcessWide.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <algorithm>
 #include <mutex>
+#include <vector>
 
 namespace vtb {
 
@@ -15,13 +17,13 @@ using vidavad::filesupport::File;
 
 struct Marks {
     std::mutex mutex;
-    std::list<File> files;
+    std::list<SaveMark::Entry> entries;
 };
 
-std::list<File>::iterator Add(const File& inFile) {
+std::list<SaveMark::Entry>::iterator Add(const SaveMark::Entry& inEntry) {
     Marks& marks = vidavad::utility::TheOne<Marks>();
     const std::lock_guard lock(marks.mutex);
-    return marks.files.insert(marks.files.end(), inFile);
+    return marks.entries.insert(marks.entries.end(), inEntry);
 }
 
 /// Links are followed on one drive only: the other may sleep.
@@ -34,20 +36,21 @@ bool IsSame(const File& inLeft, const File& inRight) {
 
 }  // namespace
 
-SaveMark::SaveMark(const File& inFile) : mEntry(Add(inFile)) {}
+SaveMark::SaveMark(const AsyncOperation& inSave, const File& inFile) : mEntry(Add({&inSave, inFile})) {}
 
 SaveMark::~SaveMark() {
     Marks& marks = vidavad::utility::TheOne<Marks>();
     const std::lock_guard lock(marks.mutex);
-    marks.files.erase(mEntry);
+    marks.entries.erase(mEntry);
 }
 
 bool SaveMark::IsOn(const File& inFile) {
-    std::list<File> files;
+    std::vector<File> files;
     {
         Marks& marks = vidavad::utility::TheOne<Marks>();
         const std::lock_guard lock(marks.mutex);
-        files = marks.files;
+        for (const auto& [save, file] : marks.entries)
+            if (!save->IsLeftBehind()) files.push_back(file);
     }
     return std::ranges::any_of(files, [&](const File& i) { return IsSame(i, inFile); });
 }

@@ -3,24 +3,31 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <list>
+#include <utility>
 
 namespace vtb {
 
-/// Tells this program for as long as it lives that somebody has asked for a file to be saved. Nobody opens it until that
-/// has ended: he would have the old one before him, and his next save would replace the new one.
+class AsyncOperation;
+
+/// Tells this program for as long as it lives that somebody has asked for a file to be saved. Nobody opens it until
+/// that has ended: he would have the old one before him, and his next save would replace the new one. A save that was
+/// left behind replaces nothing any more.
 class SaveMark {
 public:
     using File = vidavad::filesupport::File;
 
-    explicit SaveMark(const File& inFile);  // asks no disk
+    /// Asks no disk. The operation is the one that saves, which has the mark.
+    SaveMark(const AsyncOperation& inSave, const File& inFile);
     ~SaveMark();
     SaveMark(const SaveMark&) = delete;
     SaveMark& operator=(const SaveMark&) = delete;
 
     static bool IsOn(const File& inFile);  // under whichever of its names; asks its drive
 
+    using Entry = std::pair<const AsyncOperation*, File>;
+
 private:
-    const std::list<File>::iterator mEntry;
+    const std::list<Entry>::iterator mEntry;
 };
 
 }  // namespace vtb

@@ -35,7 +35,7 @@ CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inP
     : AsyncOperation(inProgressDescription, inGeneralDescription),
       mSource(inSource),
       mTarget(inTarget),
-      mMark(inTarget),
+      mMark(std::in_place, *this, inTarget),
       mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
       mHandlerID(inHandlerID) {}
 

@@ -189,7 +189,7 @@ ExportAudioOperation::ExportAudioOperation(
       mSource(inSource),
       mTarget(inTarget),
       mTemporary(inTemporary),
-      mMark(inTarget),
+      mMark(std::in_place, *this, inTarget),
       mWriter(std::move(inWriter)),
       mSettings(std::move(inSettings)),
       mMetadata(std::move(inMetadata)),
