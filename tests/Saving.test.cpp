@@ -12,7 +12,9 @@
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/FerroHost/SaveMark.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
@@ -276,6 +278,20 @@ TEST(SavingThreads, GoesOnElsewhereWhenADriveSleepsAndNothingIsReplacedWhenItWak
     }
     EXPECT_GT(moments, 4);
     AsyncQueueManager::Terminate();
+}
+
+TEST(Saving, NoTitleIsWrittenByWhatWasLeftBehind) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, MakeTake());
+    const test::Bytes before = test::ReadFile(path);
+    XmpMetadata metadata;
+    metadata.SetAudioTitle(u"One");
+    const std::atomic<bool> isLeftBehind{true};
+    const vidavad::filesupport::ReplacePermit permit(isLeftBehind);
+    EXPECT_FALSE(metadata.WriteToFile(path, 0, nullptr));
+    EXPECT_TRUE(test::ReadFile(path) == before);
+    EXPECT_EQ(store.ListFiles(), std::vector<std::string>{"take.wav"});
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/LowerCase.h"
 #include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
@@ -165,6 +166,8 @@ void TXMPFiles::CloseFile(const std::function<void(const Step& inStep)>& inAroun
             throw XMP_Error(XMP_Error::kFileTrouble, "The file is being saved, copied or recorded");
         Write(file->file, file->format, file->changes, [&](const Step& inStep) {
             const xmp::FileLock lock(file->file, xmp::FileLock::kChange);
+            if (vidavad::filesupport::ReplacePermit::IsWithdrawn())
+                throw XMP_Error(XMP_Error::kFileTrouble, "The change was cancelled");
             inAround(inStep);
         });
     };
