@@ -92,8 +92,9 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetMasterInputPortID(inTrack.GetInputPortID());
     stream->SetInputLayout(inTrack.GetAudioFormat().GetChannelLayout());
     stream->SetLooping(IsLooping());
+    stream->SetLoopBackTime(GetLoopBackTime());
     stream->SetStopAtEndTime(GetStopAtEndTime());
-    if (HasEndTime()) stream->SetEndTime(GetEndTime());
+    if (HasEndTime() || IsLooping()) stream->SetEndTime(GetEndTime());  // the session's, not that of the clip's audio
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
     PlaceTake(*stream, *inClip);

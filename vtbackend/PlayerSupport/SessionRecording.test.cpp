@@ -8,6 +8,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/InputMonitoringMode.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
@@ -735,6 +736,35 @@ TEST_F(SessionRecordingThreads, ATakeIsHeardAsSoonAsItHasEnded) {
                 player->StopSynchronous(true, true);
                 session->RemoveAudioSourceSequenceClip(clip, track);
             }
+}
+
+/// The clip doesn't know where the session turns, but has to know where its take goes on.
+TEST_F(SessionRecordingThreads, AfterACrashWhatWasRecordedInALoopOfTheSessionLiesWhereItWasHeard) {
+    const TrackPtr track = AddTrack();
+    track->SetInputPortID(1);
+    track->ArmForRecord(true);
+    const ClipPtr clip = AddClip(track, 10000, 60000);
+    clip->ArmForRecord(true);
+    UseSession();
+    const Channels input{MakeNoise(45000, 71), MakeNoise(45000, 72)};
+    player->SetLoopBackTime(30000);
+    player->SetLooping(true);
+    for (const bool endsWithSession : {false, true}) {
+        SCOPED_TRACE(endsWithSession ? "up to the end of the session" : "in a part of it");
+        player->SetEndTime(endsWithSession ? zedevirav::Playable::kInvalidPunchTime : 40000);
+        player->SetPosition(endsWithSession ? 60000 : 35000);
+        player->Record();
+        Run(7000, kBlock, input);
+        const auto document = clip->GetTrueAudioSourceSequence();
+        store.PumpUntil([&] { return !document->GetAudioSourceChannel(0)->GetTakes().empty(); });
+        vidavad::proplist::PropList stored;
+        document->SerializeOut(stored);
+        Run(25000, kBlock, input);
+        player->StopSynchronous(true, true);
+        const auto restored = AudioSourceSequence::CreateFromSerialized(stored);
+        ASSERT_TRUE(restored);
+        test::ExpectSame(test::ReadAll(*restored), test::ReadAll(*document));
+    }
 }
 
 /// The clip is still armed. Nothing is left of the room that a take had ahead of it.
