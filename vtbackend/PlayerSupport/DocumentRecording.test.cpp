@@ -232,6 +232,36 @@ TEST_F(DocumentRecordingThreads, AfterACrashWhatWasRecordedInALoopIsStillInIt) {
     }
 }
 
+/// What had been written by then tells that it was left.
+TEST_F(DocumentRecordingThreads, AfterACrashWhatWasRecordedBehindALoopThatWasLeftIsStillThere) {
+    constexpr std::int64_t kBuffer = 17000;  // one that is written, and a little more
+    const Channels input{MakeNoise(50000, 5), MakeNoise(50000, 6)};
+    const auto runUntilWritten = [&] {
+        const auto getWritten = [&] {
+            const auto takes = document->GetAudioSourceChannel(0)->GetTakes();
+            return takes.empty() ? 0 : takes[0].count;
+        };
+        const std::int64_t before = getWritten();
+        Run(kBuffer, 1000, input);
+        store.PumpUntil([&] { return getWritten() > before; });
+    };
+    player->SetLoopBackTime(10000);
+    player->SetEndTime(80000);
+    player->SetLooping(true);
+    player->SetPosition(10000);
+    player->Record();
+    runUntilWritten();
+    player->SetLooping(false);
+    runUntilWritten();
+    vidavad::proplist::PropList stored;
+    document->SerializeOut(stored);
+    Run(50000, 1000, input);
+    player->StopSynchronous(true, true);
+    const auto restored = AudioSourceSequence::CreateFromSerialized(stored);
+    ASSERT_TRUE(restored);
+    ExpectSame(test::ReadAll(*restored), test::ReadAll(*document));
+}
+
 /// It is played at normal speed from the punch-in on, whatever is left of the other one. What was played to that has no
 /// place.
 TEST_F(DocumentRecordingThreads, APunchInAtAnotherSpeedLeavesNoGap) {

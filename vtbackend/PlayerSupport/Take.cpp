@@ -27,6 +27,7 @@ void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, c
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)
         if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
     mFirstPosition = inPosition;
+    mLoop = inLoop;
     mDocument->BeginTake(mSources, inPosition, inLoop);
 }
 
@@ -34,9 +35,17 @@ void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, c
 void Take::Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop) {
     mEarlierPasses = GetPlace();
     mShift = inNext.shift;
+    mLoop = inLoop;
     for (auto& [channel, source] : mSources)
         source = AudioSource::Create(source->GetFile(), source->GetCurrentChannelIndex());
     mDocument->BeginTake(mSources, mFirstPosition + inNext.start + mShift, inLoop, inNext.start);
+}
+
+/// Who restores the document after a crash goes by the latest one.
+void Take::ChangeLoop(std::int64_t inRecorded, const Range& inLoop) {
+    mEarlierPasses = GetPlace();
+    mLoop = inLoop;
+    mDocument->BeginTake(mSources, mDocument->GetPlaceOfTake(mSources).end, inLoop, inRecorded);
 }
 
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
@@ -44,7 +53,10 @@ void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, co
     if (mSources.empty()) Begin(inPosition, inChannels, inLoop);
     // A listener may stop the recording, which comes back here, and finds only what has been written since.
     for (auto written = mFile->TakeWrittenAudio(); written.count > 0; written = mFile->TakeWrittenAudio()) {
-        if (written.shift != mShift) Turn(written, inLoop);
+        if (written.shift != mShift)
+            Turn(written, inLoop);
+        else if (inLoop != mLoop && written.start > 0)
+            ChangeLoop(written.start, inLoop);
         mDocument->GrowTake(mSources, written.peaks);
     }
 }

@@ -48,6 +48,7 @@ private:
     Range GetPlace() const;
     void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop);
     void Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop);
+    void ChangeLoop(std::int64_t inRecorded, const Range& inLoop);
 
     const DocumentPtr mDocument;
     const FilePtr mFile;
@@ -55,6 +56,7 @@ private:
     AudioSelection mDocumentBefore;
     AudioSourceSequence::TakeSources mSources;    ///< none before it begins
     std::int64_t mFirstPosition = 0, mShift = 0;  ///< see AudioFileInterface::SetShift
+    Range mLoop;                                  ///< as the document knows it
     std::optional<Range> mEarlierPasses, mLastPlace;
 };
 
