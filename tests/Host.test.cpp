@@ -416,7 +416,8 @@ int RunInHome(const std::function<void()>& inProgram) {
 
 TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     const test::Channels audio = test::MakeChannels(2, 5 * kRate);
-    const FadeParameters fade{.start = 10, .end = 1000, .fadeIn = true, .type = 3, .curve = 0.7f, .flag2 = true};
+    const FadeParameters fade{
+        .start = 10, .end = 1000, .fadeIn = true, .type = 3, .curve = 0.7f, .flag2 = true, .silenceEnd = 2000};
     if (test::ChildProcess::IsInside()) {
         RunInHome([&] {
             const test::TestFilter::Installation effect;

@@ -153,8 +153,9 @@ PropList Describe(const Media& inMedia) {
     AudioSourceSequence& document = *inMedia.document;
     const FadeParameters fade = document.GetFadeParams();
     description.SetValue("Gain", document.GetMasterGain());
-    description.SetValue("Fade", std::vector<std::int64_t>{fade.start, fade.end, fade.fadeIn, fade.logarithmic,
-                                                           fade.type, fade.flag1, fade.flag2, fade.flag3});
+    description.SetValue(
+        "Fade", std::vector<std::int64_t>{fade.start, fade.end, fade.fadeIn, fade.logarithmic, fade.type, fade.flag1,
+                                          fade.flag2, fade.flag3, fade.silenceEnd});
     description.SetValue("FadeCurve", fade.curve);
     PresetData effects(*description.NewSubList("Effects"));
     document.GetAudioFilterComponentRack()->SaveSettings(effects);
@@ -187,8 +188,8 @@ Media Recall(const Document& inDocument, const PropList& inDescription) {
     if (inDescription.GetValue("Gain", gain)) inDocument->SetMasterGain(gain);
     FadeParameters fade;
     std::vector<std::int64_t> i;
-    if (inDescription.GetValue("Fade", i) && i.size() == 8)
-        fade = {i[0], i[1], i[2] != 0, i[3] != 0, std::int32_t(i[4]), 0, i[5] != 0, i[6] != 0, i[7] != 0};
+    if (inDescription.GetValue("Fade", i) && i.size() == 9)
+        fade = {i[0], i[1], i[2] != 0, i[3] != 0, std::int32_t(i[4]), 0, i[5] != 0, i[6] != 0, i[7] != 0, i[8]};
     inDescription.GetValue("FadeCurve", fade.curve);
     inDocument->SetFadeParams(fade);
     if (const PropList* const stored = inDescription.GetSubList("Effects")) {
