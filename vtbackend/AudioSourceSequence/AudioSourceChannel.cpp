@@ -14,6 +14,7 @@
 #include <limits>
 #include <mutex>
 #include <string>
+#include <utility>
 
 namespace vtb {
 
@@ -102,6 +103,9 @@ AudioSourceChannel::Ptr AudioSourceChannel::CreateByCopy(const Ptr& inOther) {
 AudioSourceChannel::Ptr AudioSourceChannel::CreateSnapshot(const Ptr& inOther) {
     const Ptr copy = CreateByCopy(inOther);
     copy->mSpecReader->TakeSettingsOf(*inOther->mSpecReader);
+    std::vector<RunningTake> takes = inOther->GetTakes();  // after a crash a stored snapshot has all of them
+    const ScLocker lock(copy->mMutex, "vtb::AudioSourceChannel::CreateSnapshot");
+    copy->mTakes = std::move(takes);
     return copy;
 }
 

@@ -44,7 +44,7 @@ TEST(TakeThreads, HasItsLastMomentsAfterACrashAndNoSilenceBehindThem) {
         };
         record(0, kStored);
         vidavad::proplist::PropList stored;
-        document->SerializeOut(stored);
+        AudioSourceSequence::CreateSnapshot(document)->SerializeOut(stored);  // as a host does that writes it elsewhere
         record(kStored, kCount);
         store.Crash(clock);
 
