@@ -207,4 +207,29 @@ TEST(DocumentFades, AreNotMeantForWhatIsRecordedOverThem) {
     }
 }
 
+TEST(DocumentFades, StayWhereTheyAreSetWhileTheRecordingGoesOn) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(0)});
+    const AudioSourceSequence::TakeSources sources{
+        {0, AudioSource::Create(test::MakeAudioFile({test::MakeNoise(2000)}), 0)}};
+    const auto grow = [&] {
+        const pk::PeakData::Ptr peaks(new pk::PeakData);
+        peaks->Append(0, kLength, {{-0.5f, 0.5f}});
+        EXPECT_TRUE(document->GrowTake(sources, {peaks}));
+    };
+    document->BeginTake(sources, 0);
+    grow();
+    for (const FadeParameters& fade : {kFadeIn, kFadeOut}) {
+        document->SetFadeParams(fade);
+        grow();
+        const FadeParameters now = document->GetFadeParams();
+        EXPECT_EQ((std::pair{now.start, now.end}), (std::pair{fade.start, fade.end}));
+    }
+    FadeParameters moved = document->GetFadeParams();  // by a host that changes no more than its place
+    moved.start = 2200;
+    moved.end = 2500;
+    document->SetFadeParams(moved);
+    EXPECT_EQ(document->GetFadeParams().silenceEnd, 0);
+}
+
 }  // namespace

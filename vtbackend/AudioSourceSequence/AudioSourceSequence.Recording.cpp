@@ -90,9 +90,10 @@ bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vect
         }
         if (end == 0) return false;
         PadSilence();
-        const Range take = FindTake(inSources);  // no fade is meant for it
-        mFade.Remove(take.start, take.end);
-        mFade.Insert(take.start, take.end - take.start);
+        // No fade is meant for what is recorded over it; one that lies behind us was set for the take.
+        const Range over = start < mFade.GetParameters().end ? FindTake(inSources) : Range(start, end);
+        mFade.Remove(over.start, over.end);
+        mFade.Insert(over.start, over.end - over.start);
         RefreshSpectralCache(start, end);
         outChange =
             GetDuration() > duration ? Change{0, duration, GetDuration()} : Change{start, end - start, end - start};

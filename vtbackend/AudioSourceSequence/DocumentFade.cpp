@@ -8,7 +8,7 @@ namespace vtb {
 DocumentFade::DocumentFade(const FadeParameters& inParameters, std::int64_t inDuration) : mParameters(inParameters) {
     static std::atomic<std::uint64_t> sSettings{0};
     mSetting = ++sSettings;
-    if (IsSet() && !mParameters.fadeIn && mParameters.silenceEnd == 0)
+    if (IsSet() && !mParameters.fadeIn && mParameters.silenceEnd < mParameters.end)  // none, or that of another place
         mParameters.silenceEnd = std::max(mParameters.end, inDuration);
 }
 

@@ -46,7 +46,7 @@ const FadeParameters& AudioFadeComponent::Render_GetFadeParams() const {
 }
 
 void AudioFadeComponent::ClearFadeParams() {
-    mParameters.start = mParameters.end = 0;
+    mParameters.start = mParameters.end = mParameters.silenceEnd = 0;
     mParameters.fadeIn = mParameters.logarithmic = true;
     mParameters.type = 0;
     mParameters.curve = 0.0f;
