@@ -11,6 +11,7 @@
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/RiffMarkers.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <optional>
@@ -151,7 +152,9 @@ PropList Describe(const Media& inMedia) {
     description.SetValue("Packet", std::string(packet.begin(), packet.end()));
 
     AudioSourceSequence& document = *inMedia.document;
-    const FadeParameters fade = document.GetFadeParams();
+    // As it is heard: the document may come back longer, with more of a recording behind the fade.
+    const auto fader = document.GetAudioFadeComponent();
+    const FadeParameters fade = fader ? fader->GetFadeParams() : FadeParameters();
     description.SetValue("Gain", document.GetMasterGain());
     description.SetValue(
         "Fade", std::vector<std::int64_t>{fade.start, fade.end, fade.fadeIn, fade.logarithmic, fade.type, fade.flag1,
