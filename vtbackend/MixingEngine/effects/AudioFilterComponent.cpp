@@ -234,7 +234,7 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
 boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::CreateHost(const FilterPtr& inFilter) const {
     const boost::intrusive_ptr<Host> host(new Host(inFilter));
     if (IsBusy())
-        StartFilter(*host, GetCurrentPosition());
+        StartFilter(*host, GetCurrentPosition(), RunPhase::kUnderWay);
     else
         FitFilter(*host);
     return host;
@@ -259,7 +259,7 @@ void AudioFilterComponent::FitFilter(Host& ioHost) const {
 
 // One that fails to join what plays is left out, and the host hears of it. At a start, and in an operation, the whole
 // run fails.
-void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) const {
+void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition, RunPhase inPhase) const {
     const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
     const void* const graph = context ? static_cast<const void*>(context.get()) : this;
     std::int64_t longestDelay = 0;
@@ -267,7 +267,8 @@ void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) co
         ioHost.JoinRun(graph, GetAudioFormat(), GetProcSize());
         if (ioHost.isInRun && ioHost.filter->IsSuspended()) {
             const bool isOffline = context && context->GetID() == kRenderingContext_Offline;
-            if (isOffline && IsAutomationRendering()) longestDelay = FindLongestDelay(ioHost, inPosition);
+            if (isOffline && inPhase == RunPhase::kBegins && IsAutomationRendering())
+                longestDelay = FindLongestDelay(ioHost, inPosition);
             ResumeFilter(*ioHost.filter, inPosition, context.get());
         }
     } catch (...) {  // no licence, no memory
@@ -509,7 +510,7 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
                                  boost::intrusive_ptr<RenderingContext> inContext) {
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
     if (const boost::intrusive_ptr<Host> host = mHost.GetLatest()) {
-        StartFilter(*host, inStart);
+        StartFilter(*host, inStart, RunPhase::kBegins);
         mHost.Install(host);
     }
     mSwitch.Start();

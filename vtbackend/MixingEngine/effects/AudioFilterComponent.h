@@ -103,8 +103,9 @@ private:
     boost::intrusive_ptr<Host> CreateHost(const FilterPtr& inFilter) const;
     void ReplaceHost(boost::intrusive_ptr<Host> inHost);
     void FitFilter(Host& ioHost) const;
-    void StartFilter(Host& ioHost, std::int64_t inPosition) const;
-    /// How much time the effect takes at most, as its automation has it.
+    enum class RunPhase { kBegins, kUnderWay };
+    void StartFilter(Host& ioHost, std::int64_t inPosition, RunPhase inPhase) const;
+    /// How much time the effect takes at most, as its automation has it. Only while nobody renders.
     std::int64_t FindLongestDelay(const Host& inHost, std::int64_t inStart) const;
     void ResumeFilter(lumaudiofilterhost::AudioFilter& ioFilter, std::int64_t inPosition,
                       const RenderingContext* inContext) const;
