@@ -61,6 +61,13 @@ public:
         read.second(inFrame, inSucceeds ? read.first : nullptr);
     }
 
+    /// What the reader never delivers keeps whoever asked for it, and he has the reader.
+    void ForgetPending() {
+        decltype(mPending) pending;  // goes when the lock has gone
+        const std::lock_guard lock(mLock);
+        pending.swap(mPending);
+    }
+
     void SetVideoQuality(zodedezezuriz::RenderQuality inQuality) override {
         const std::lock_guard lock(mLock);
         qualitiesAndFlags = {inQuality};

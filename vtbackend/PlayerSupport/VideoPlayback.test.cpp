@@ -52,6 +52,7 @@ protected:
         zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
         player.reset();
         stream.reset();
+        reader->ForgetPending();
         lumaudiodevice::UseNoDevice();
         ThreadUtils::Terminate();
     }

@@ -275,6 +275,7 @@ public:
     }
     void CancelPendingVideoReads() override {
         mForgets = true;
+        ForgetPending();
         if (onCancel) onCancel();
         mForgets = false;
     }
