@@ -65,10 +65,11 @@ void OperationManager<Key>::QueueOperation(const Key& inKey, const OperationPtr&
     work.keys.push_back(inKey);
     // All objects have them in one order, or two operations could wait for each other. What has begun comes first.
     Queue& queue = mQueues[inKey];
-    const auto place = std::ranges::find_if(queue, [&works = mWorks, &work](const Entry& inOther) {
-        const Work& other = works.at(inOther.operation);
-        return !other.isHandedOver && (work.isHandedOver || other.number > work.number);
-    });
+    auto place = queue.begin();
+    for (; place != queue.end(); ++place) {
+        const Work& other = mWorks.at(place->operation);
+        if (!other.isHandedOver && (work.isHandedOver || other.number > work.number)) break;
+    }
     queue.insert(place, std::move(entry));
     HandOverSoon(inKey);
 }
@@ -154,10 +155,9 @@ void OperationManager<Key>::HandOverFirst(const Key& inKey) {
     if (found == mQueues.end()) return;
     const OperationPtr operation = found->second.front().operation;
     Work& work = mWorks.at(operation);
-    const bool isFirstOfAll = std::ranges::all_of(work.keys, [&operation, &queues = mQueues](const Key& inOther) {
-        return queues.at(inOther).front().operation == operation;
-    });
-    if (work.isHandedOver || !isFirstOfAll) return;
+    if (work.isHandedOver) return;
+    for (const Key& other : work.keys)
+        if (mQueues.at(other).front().operation != operation) return;
     work.isHandedOver = true;
     AsyncQueueManager::Queue(operation, AsyncQueueManager::General);
 }
