@@ -414,6 +414,11 @@ int RunInHome(const std::function<void()>& inProgram) {
     return host::RunWithEngine(inProgram);
 }
 
+/// One that is busy with other tests may take longer than a note waits for it.
+void WaitForDisk() {
+    while (!afs::AudioFileSystem::FlushSystemForRecover(nullptr, false)) std::this_thread::yield();
+}
+
 TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
     const test::Channels audio = test::MakeChannels(2, 5 * kRate);
     const FadeParameters fade{
@@ -439,6 +444,7 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
                 host::NoteWhatIsOpen({media}).Wait();
                 host::RunMainLoopUntil([&] { return hasEnded; });
                 host::Cut(media, 0, kRate);  // what is noted outlives what was done since then
+                WaitForDisk();
                 for (;;) test::ChildProcess::TellStep();
             }
             ASSERT_EQ(open.size(), 1u);
