@@ -108,9 +108,9 @@ public:
     // ---- Temp directories
     /// inSecond and inThird may be empty; of folders on one drive only the first is used. Without inRecoveryDir nothing
     /// comes back after a crash. With inRecover everything comes back from the recovery files that a crash
-    /// left in inRecoveryDir; throws lum_exception when they cannot be used, as while their process still runs or once
-    /// the system is set up. Otherwise what they tell of is given up, and temporary audio that no run can want any more
-    /// is deleted.
+    /// left in inRecoveryDir, with the folders of then, and inFirst is for new audio while these are away; throws
+    /// lum_exception when they cannot be used, as while their process still runs or once the system is set up.
+    /// Otherwise what they tell of is given up, and temporary audio that no run can want any more is deleted.
     ///
     /// The recovery folder must be one that no other user may write to: its files say which audio is ours. One process
     /// uses it at a time. Another one is refused, with everything as it was, and may come back with another folder. Who
@@ -210,7 +210,8 @@ public:
     /// busy with. When a disk refused some of it, GetFileIOErrorSignal tells so each time. Recordings that go on count
     /// as they were when they began.
     static bool BringStoredFilesToDisk();
-    /// Terminate then deletes nothing, as if the process had been killed: another version may want the audio.
+    /// Terminate then deletes nothing, as if the process had been killed: another version may want the audio. By itself
+    /// it does so when somebody has asked for audio that is away.
     static void LeaveAudioToNextRun();
     static bool FlushAudioFileForRecover(AudioTempFileWriter*, VirtualAudioFile*) { return true; }
     static bool OutputTempFileInformation(AudioTempFileWriter*) { return true; }

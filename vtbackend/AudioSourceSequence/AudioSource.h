@@ -56,8 +56,8 @@ private:
 /// Exact zeros of any length.
 AudioSource::Ptr CreateSilentAudioSource(zodedezezuriz::AudioSampleType inType, std::uint64_t inChannelCount,
                                          std::uint64_t inChannelIndex);
-/// Silence in the place of a source whose audio is missing now. It is stored as that source was: the audio may be back
-/// another time.
+/// In the place of a source whose audio is missing now: all reads fail. It is stored as that source was, since the
+/// audio may be back another time.
 AudioSource::Ptr CreateMissingAudioSource(const vidavad::proplist::PropList& inStored);
 /// An endless silence, and no other source: these have an end.
 bool IsEndlessSilence(const AudioSource& inSource);
