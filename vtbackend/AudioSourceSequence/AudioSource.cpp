@@ -130,14 +130,13 @@ AudioSource::Ptr CreateSilentSource(const PropList& inList) {
 }  // namespace
 
 AudioSource::AudioSource(boost::intrusive_ptr<afs::VirtualAudioFile> inFile, std::uint64_t inChannelIndex)
-    : mFile(std::move(inFile)), mChannelIndex(inChannelIndex) {
-    const afs::Patience patience;  // a recording is shown while its drive wakes up
-    if (mFile) mFile->FlushWrittenDataToDisk();
-}
+    : mFile(std::move(inFile)), mChannelIndex(inChannelIndex) {}
 
 AudioSource::~AudioSource() = default;
 
 AudioSource::Ptr AudioSource::Create(boost::intrusive_ptr<afs::VirtualAudioFile> inFile, std::uint64_t inChannelIndex) {
+    const afs::Patience patience;  // a recording is shown while its drive wakes up
+    if (inFile) inFile->FlushWrittenDataToDisk();
     return new AudioSource(std::move(inFile), inChannelIndex);
 }
 
@@ -150,7 +149,7 @@ AudioSource::Ptr AudioSource::CreateFromSerialized(const PropList& inList) {
 }
 
 AudioSource::Ptr AudioSource::Copy(std::uint64_t inChannelIndex) const {
-    return Create(mFile, inChannelIndex);
+    return new AudioSource(mFile, inChannelIndex);
 }
 
 std::int64_t AudioSource::GetSampleCount() const {

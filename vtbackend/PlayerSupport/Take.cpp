@@ -36,8 +36,7 @@ void Take::Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Rang
     mEarlierPasses = GetPlace();
     mShift = inNext.shift;
     mLoop = inLoop;
-    for (auto& [channel, source] : mSources)
-        source = AudioSource::Create(source->GetFile(), source->GetCurrentChannelIndex());
+    for (auto& [channel, source] : mSources) source = AudioSource::Create(source, source->GetCurrentChannelIndex());
     mDocument->BeginTake(mSources, mFirstPosition + inNext.start + mShift, inLoop, inNext.start);
 }
 
@@ -51,8 +50,14 @@ void Take::ChangeLoop(std::int64_t inRecorded, const Range& inLoop) {
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
     if (!mFile || !mFile->GetVirtualAudioFile()) return;
     if (mSources.empty()) Begin(inPosition, inChannels, inLoop);
-    // A listener may stop the recording, which comes back here, and finds only what has been written since.
-    for (auto written = mFile->TakeWrittenAudio(); written.count > 0; written = mFile->TakeWrittenAudio()) {
+    // Not what comes meanwhile: in a short loop that may be more each time. A listener may stop the recording, which
+    // comes back here, and finds only what has been written since.
+    const std::int64_t end = mFile->GetSampleCount();
+    std::int64_t taken = 0;
+    while (taken < end) {
+        const auto written = mFile->TakeWrittenAudio();
+        if (written.count == 0) return;
+        taken = written.start + written.count;
         if (written.shift != mShift)
             Turn(written, inLoop);
         else if (inLoop != mLoop && written.start > 0)
