@@ -98,7 +98,9 @@ public:
         const std::lock_guard lock(mLock);
         return mPending.size();
     }
-    void CancelPendingVideoReads() override {}  // too late for all of them
+    void CancelPendingVideoReads() override {  // too late for all of them
+        if (throwsOnRequests) throw std::bad_alloc();
+    }
 
     boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type&) override {
         return {};

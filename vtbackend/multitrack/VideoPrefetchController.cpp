@@ -183,7 +183,13 @@ void VideoPrefetchController::TakeBackAsyncReads() {
         readers.swap(mReadersInFlight);
         ++mTakingBack;
     }
-    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    for (const auto& reader : readers) {
+        try {
+            reader->CancelPendingVideoReads();
+        } catch (...) {  // what it then still delivers is for nobody
+            vidavad::debug::TraceFailure("Pictures could not be taken back");
+        }
+    }
     std::vector<UnitPtr> held;
     {
         const vidavad::threads::ScLock lock(mLock);
@@ -251,11 +257,7 @@ bool VideoPrefetchController::HasAsyncReads() const {
 void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
     while (const UnitPtr unit = BeginNextRead(inTask)) {
         const bool isMissing = !unit->Read();
-        try {
-            Deliver(unit, true, isMissing);
-        } catch (...) {  // the next ones are for others
-            vidavad::debug::TraceFailure("A picture could not be shown");
-        }
+        Deliver(unit, true, isMissing);
         Finish(unit);
     }
     {
@@ -293,7 +295,11 @@ void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure, boo
         frame.state = 1;
     }
     if (inIsMissing) TryMissingAgainLater();
-    inUnit->callback(0, inUnit->frame);
+    try {
+        inUnit->callback(0, inUnit->frame);
+    } catch (...) {  // the next ones are for others, and the reader's thread knows nothing of it
+        vidavad::debug::TraceFailure("A picture could not be shown");
+    }
 }
 
 /// Whoever still looks at them then asks for them again.

@@ -300,4 +300,21 @@ TEST_F(VideoPrefetchControllerThreads, APictureComesThatIsAskedForWhileThoseOfAn
     EXPECT_EQ(left.calls, 0);
 }
 
+TEST_F(VideoPrefetchControllerThreads, TheNextPictureComesWhateverReadersAndViewersThrow) {
+    reader->isAsync = true;
+    const auto controller = MakeController();
+    Request left, next;
+    controller->ReadFrameAsync(0, 0, &left.frame, [](int, VideoFrame*) { throw std::bad_alloc(); });
+    EXPECT_NO_THROW(reader->Deliver(0, true));
+    controller->ReadFrameAsync(1, 1, &left.frame, left.GetCallback());
+    reader->throwsOnRequests = true;
+    EXPECT_NO_THROW(controller->CancelFrameReads());
+    reader->throwsOnRequests = false;
+    controller->ReadFrameAsync(2, 2, &next.frame, next.GetCallback());
+    ASSERT_EQ(reader->GetAskedFrames().back(), 2);
+    reader->Deliver(2, true);
+    EXPECT_EQ(next.result, 0);
+    reader->ForgetPending();
+}
+
 }  // namespace
