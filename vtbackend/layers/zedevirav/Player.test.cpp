@@ -510,6 +510,45 @@ TEST_F(PlayerThreads, AStreamThatThrowsNeitherGoesOnNorKeepsItFromPlayingAgain) 
         }
 }
 
+/// The others begin without it, and it can play with the next start.
+TEST_F(PlayerThreads, AStreamThatCannotJoinAStartRests) {
+    struct SlowDevice : lumaudiodevice::CycleDevice {
+        using CycleDevice::CycleDevice;
+        bool IsLatencyMeasured() const override { return isMeasured; }
+        std::atomic<bool> isMeasured{false};
+    };
+    struct Refusing : AudioPlaybackStream {
+        explicit Refusing(int inStep) : AudioPlaybackStream(48000, 8192, {}, kDuration, 1, true), step(inStep) {}
+        void Take(int inStep) const {
+            if (inStep == step) throw std::runtime_error("a film that is gone");
+        }
+        void StartPending() override { AudioPlaybackStream::StartPending(), Take(0); }
+        void PreRollMedia() override { AudioPlaybackStream::PreRollMedia(), Take(1); }
+        void Start() override { AudioPlaybackStream::Start(), Take(2); }
+        int step;
+    };
+    for (int step = 0; step < 3; ++step) {
+        SCOPED_TRACE(step);
+        const boost::intrusive_ptr<SlowDevice> device(new SlowDevice(lumaudiodevice::ManualDeviceOptions()));
+        lumaudiodevice::DeviceState::Get().Use(device);
+        player->Play();
+        const boost::intrusive_ptr<Refusing> refusing(new Refusing(step));
+        int beginnings = 0;
+        const boost::signals2::scoped_connection ready =
+            refusing->GetStreamReadySignal().connect([&](const auto&) { ++beginnings; });
+        EXPECT_THROW(player->AddPlaybackStream(refusing), std::runtime_error);
+        device->isMeasured = true;
+        mainLoop.PumpUntil([&] { return player->IsPlaying(); });
+        EXPECT_TRUE(refusing->IsStopped());
+        EXPECT_EQ(beginnings, 0);
+        player->StopSynchronous(true, true);
+        refusing->step = -1;
+        player->Play();
+        mainLoop.PumpUntil([&] { return refusing->IsPlaying(); });
+        player->StopSynchronous(true, true);
+    }
+}
+
 /// The old ones have no other owner, and their messages still wait for a cycle.
 TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
     std::atomic<bool> ends{false};

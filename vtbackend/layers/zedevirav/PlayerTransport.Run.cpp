@@ -173,12 +173,20 @@ void PlayerTransport::Run::ChangeStreams(const boost::function<void()>& inChange
     };
     const Streams left = getOthers(before, mStreams), joined = getOthers(mStreams, before);
     const RunKind kind = OnlyScrubs() ? kScrubs : kPlays;
-    StopStreams(left, kind);
-    RunQueuesWithDevice(left, false);
-    TellStopped(left);
-    RunQueuesWithDevice(joined, true);
-    StartStreams(joined, kind);
-    for (const StreamPtr& stream : joined) JoinIn(*stream);
+    const auto end = [&](const Streams& inStreams) {
+        StopStreams(inStreams, kind);
+        RunQueuesWithDevice(inStreams, false);
+        TellStopped(inStreams);
+    };
+    end(left);
+    try {
+        RunQueuesWithDevice(joined, true);
+        StartStreams(joined, kind);
+        for (const StreamPtr& stream : joined) JoinIn(*stream);
+    } catch (...) {  // they rest until the next start
+        end(joined);
+        throw;
+    }
 }
 
 /// It does what the master does.
@@ -331,19 +339,21 @@ auto PlayerTransport::Run::Serve() -> Result {
     return HasWork() ? kLater : kDone;
 }
 
+/// Nobody waits for a stream that could not join.
 void PlayerTransport::Run::GetReady() {
+    Streams streams = mStreams;
+    std::erase_if(streams, [](const StreamPtr& inStream) { return inStream->IsStopped(); });
     const auto areAll = [&](const auto& inCondition) {
-        return std::all_of(mStreams.begin(), mStreams.end(), inCondition);
+        return std::all_of(streams.begin(), streams.end(), inCondition);
     };
     const auto isReady = [](const StreamPtr& inStream) { return inStream->AreSourcesReady(); };
     if (!mHasProcessed && areAll(isReady) && TakeLatency()) {
-        for (const StreamPtr& stream : mStreams) stream->Process();
+        for (const StreamPtr& stream : streams) stream->Process();
         mHasProcessed = true;
     }
-    if (!mHasProcessed || mState != State::kStarting ||
-        !areAll([](const StreamPtr& inStream) { return inStream->IsStreamReady(); }))
-        return;
-    for (const StreamPtr& stream : mStreams) {
+    const auto canPlay = [](const StreamPtr& inStream) { return inStream->IsStreamReady(); };
+    if (!mHasProcessed || mState != State::kStarting || !areAll(canPlay)) return;
+    for (const StreamPtr& stream : streams) {
         auto starting = Playable::Progress::kStarts;
         stream->mProgress.compare_exchange_strong(starting, Playable::Progress::kPlays);
     }
