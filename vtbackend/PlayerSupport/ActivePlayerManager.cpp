@@ -30,7 +30,6 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
     }
     if (inPlayer && inPlayer->GetMasterPlaybackStream()) {
         device.SetAudioStreamWritesDirectlyToDeviceStreams(true);
-        device.RegisterPlaybackStream(inPlayer->GetMasterPlaybackStream());
         device.ConnectToPlayer(inPlayer);
         inPlayer->Activate();
     } else {

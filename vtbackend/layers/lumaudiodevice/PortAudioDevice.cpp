@@ -180,8 +180,7 @@ PortAudioDevice::PortAudioDevice(const Side& inInput, const Side& inOutput, floa
                                  std::uint32_t inCycleLength)
     : CycleDevice({.sampleRate = inSampleRate,
                    .inputLayout = MakeLayout(inInput.channels),
-                   .outputLayout = MakeLayout(inOutput.channels),
-                   .symmetrical = inInput.IsUsed() && inOutput.IsUsed()}),
+                   .outputLayout = MakeLayout(inOutput.channels)}),
       mInput(inInput),
       mOutput(inOutput),
       mCycleLength(inCycleLength),

@@ -86,8 +86,7 @@ bool PlayerTransport::Run::TakeLatency() {
     const auto device = lumaudiodevice::GetCurrentDevice();
     if (!device || !mTransport.mAudioMaster) return true;
     const bool isMeasured = lumaudiodevice::IsLatencyMeasured();  // first
-    mTransport.mAudioMaster->SetInputLatency(device->GetInputLatency());
-    mTransport.mAudioMaster->SetOutputLatency(device->GetOutputLatency());
+    mOutputLatency = device->GetOutputLatency();
     return isMeasured;
 }
 
@@ -402,7 +401,7 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
     if (isJump) ioOutput.Forget();
     if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
     mIsReverse = order->IsReverse();
-    const std::int64_t latency = mTransport.mAudioMaster ? ToPlayed(mTransport.mAudioMaster->GetOutputLatency()) : 0;
+    const std::int64_t latency = ToPlayed(mOutputLatency);
     MoveStreams(isJump, latency);
     if (!CanGoOn(inSamples)) return;
     ioOutput.SetSpeed(std::abs(static_cast<double>(order->speed)));
