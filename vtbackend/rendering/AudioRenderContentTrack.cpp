@@ -216,14 +216,6 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateChangeAudioClipRende
     const ClipRenderers& inRemoved, const ClipRenderers& inAdded, bool inReset) {
     return new ChangeClipRenderersMessage(this, inRemoved, inAdded, inReset);
 }
-AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateAddAudioClipRendererMessage(
-    AudioClipRenderer::Ptr inRenderer) {
-    return CreateChangeAudioClipRenderersMessage({}, {std::move(inRenderer)}, false);
-}
-AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateRemoveAudioClipRendererMessage(
-    boost::intrusive_ptr<Clip> inClip, bool inReset) {
-    return CreateChangeAudioClipRenderersMessage({GetAudioClipRenderer(inClip)}, {}, inReset);
-}
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateClearAudioClipRenderersMessage() {
     return CreateChangeAudioClipRenderersMessage(mClips.GetAll(), {}, true);
 }
@@ -303,7 +295,7 @@ void AudioRenderContentTrack::AddToAudioInput(float** inChannels, std::int64_t i
         AudioRenderTrack::AddToAudioInput(inChannels, inCount);
 }
 
-void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool) {
+void AudioRenderContentTrack::PrepInputData(std::int64_t inCount) {
     AudioBuffer& input = *GetInputBuffer();
     const RenderRun& run = Render_GetRun();
     if (run.monitorsInputOnly) return PrepMonitoredInput(input, inCount);
