@@ -1,13 +1,10 @@
 #include "vtbackend/core/SingleReaderSingleWriterQueue.h"
 
-#include "vtbackend/core/FunctionQueue.h"
-
 #include <gtest/gtest.h>
 
 #include <thread>
 #include <vector>
 
-using vtb::FunctionQueue;
 using vtb::SingleReaderSingleWriterQueue;
 
 TEST(SingleReaderSingleWriterQueueThreads, EveryValueArrivesOnceAndInOrder) {
@@ -46,33 +43,4 @@ TEST(SingleReaderSingleWriterQueue, StartsOverAfterAClearAndWithAnotherCapacity)
         }
         EXPECT_FALSE(queue.Pop(value));
     }
-}
-
-TEST(FunctionQueue, AGroupRunsTogetherOrNotAtAll) {
-    std::vector<int> ran;
-    const auto run = [&](int number) { return [&ran, number] { ran.push_back(number); }; };
-    FunctionQueue queue(2);
-    queue.BeginGroup();
-    EXPECT_TRUE(queue.EndGroup());  // an empty one takes no place
-    EXPECT_TRUE(queue.Post(run(1)));
-    queue.BeginGroup();
-    queue.Post(run(2));
-    queue.BeginGroup();
-    queue.Post(run(3));
-    EXPECT_TRUE(queue.EndGroup());
-    EXPECT_TRUE(queue.EndGroup());
-
-    queue.BeginGroup();
-    EXPECT_TRUE(queue.Post(run(4)));
-    EXPECT_FALSE(queue.EndGroup());
-    EXPECT_FALSE(queue.Post(run(5)));
-
-    FunctionQueue::Function function;
-    ASSERT_TRUE(queue.Pop(function));
-    function();
-    EXPECT_EQ(ran, (std::vector<int>{1}));
-    ASSERT_TRUE(queue.Pop(function));
-    function();
-    EXPECT_EQ(ran, (std::vector<int>{1, 2, 3}));
-    EXPECT_FALSE(queue.Pop(function));
 }

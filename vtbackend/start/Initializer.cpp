@@ -13,7 +13,6 @@
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/System.h"
-#include "vtbackend/layers/vtc/AudioComponents.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
@@ -48,7 +47,6 @@ void Stop(void (*inService)()) {
 
 void Initializer::Initialize() {
     if (std::exchange(*mInitialized, true) || ++sInitialized > 1) return;
-    vtc::Initialize();
     SilenceUtils::Initialize();  // before any document can ask for silence
     lumaudiodevice::Initialize(kDeviceLibraryArgument, lumaudiodevice::kLongestCycle);
     StartInputWithDevices();
@@ -78,7 +76,6 @@ void Initializer::Terminate() {
     Stop([] { afs::AudioFileSystem::Terminate(); });
     Stop([] { vidavad::threads::WaitForReleasedExecutors(); });  // from here on nobody else can ask for silence
     Stop([] { SilenceUtils::Terminate(); });
-    Stop([] { vtc::Terminate(); });
     vidavad::utility::MemoryRecycler::PurgeBytes(std::numeric_limits<std::size_t>::max());
 }
 

@@ -45,7 +45,6 @@ void AudioStatisticsAnalyzer::Init(const zodedezezuriz::AudioFormat& inFormat,
             engine->SetDC(0.0);
             engine->SetBitsPerSample(32);
             engine->SetCalculateDCOnly(mDCPassFirst);
-            engine->SetMaximumBlockSize(static_cast<std::uint32_t>(GetStepSize()));
             engine->Initialize();
             mEngines.push_back(engine);
             mResults.channels[static_cast<std::uint32_t>(inChannels[i])] = {};
@@ -89,7 +88,6 @@ void AudioStatisticsAnalyzer::Finalize() {
     for (std::size_t i = 0; i < mEngines.size(); ++i) {
         const auto channel = static_cast<std::uint32_t>(GetProvidedAudioChannelIndices()[i]);
         mEngines[i]->GetData(mResults.channels[channel], mWithLastWindow);
-        mEngines[i]->Deinitialize();
     }
     if (!mLoudness) return;
     mResults.loudness = mLoudnessMeter.GetLKFS();

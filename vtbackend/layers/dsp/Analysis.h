@@ -75,13 +75,11 @@ public:
     void SetDC(double inDC) { mDC = inDC; }                          // taken off every sample
     void SetBitsPerSample(std::uint32_t inBits) { mBits = inBits; }  // say from where on a sample is clipped
     void SetCalculateDCOnly(bool inOnly) { mDCOnly = inOnly; }
-    void SetMaximumBlockSize(std::uint32_t) {}  // any block will do
-    void Initialize();                          // clears the measurement, keeps the settings
+    void Initialize();  // clears the measurement, keeps the settings
     void Process(const float* inSamples, std::uint32_t inFrames);
     /// May be called at any time. The last window counts, though it isn't full yet, with inWithLastWindow or when it
     /// is the only one.
     void GetData(StatData& outData, bool inWithLastWindow) const;
-    void Deinitialize() {}  // holds nothing but the result
 
 private:
     struct Sums {

@@ -1,9 +1,0 @@
-/// Start and stop of the components library.
-#pragma once
-
-namespace vtc {
-
-inline void Initialize() {}  // nothing to do
-inline void Terminate() {}
-
-}  // namespace vtc
