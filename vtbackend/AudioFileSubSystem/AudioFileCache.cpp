@@ -95,7 +95,13 @@ BlockPtr AudioFileCache::GetBlock(const AudioPlace& inPlace, bool inNoLoad, bool
 }
 
 void AudioFileCache::AskForBlocks(const std::vector<AudioPlace>& inPlaces) {
-    Uses missing;
+    Uses there, missing;  // what is there must not make room for the others
+    for (const AudioPlace& place : inPlaces) {
+        if (const BlockPtr block = FindAndUse(place)) {
+            there.emplace_back(block);
+            block->EndUse();
+        }
+    }
     for (const AudioPlace& place : inPlaces) {
         bool isNew = false;
         BlockPtr block = FindAndUse(place);
@@ -110,9 +116,11 @@ void AudioFileCache::AskForBlocks(const std::vector<AudioPlace>& inPlaces) {
     });
 }
 
-bool AudioFileCache::HasBlock(const AudioPlace& inPlace) const {
+bool AudioFileCache::HasBlocks(const std::vector<AudioPlace>& inPlaces) const {
     const vidavad::threads::ScSharedLock lock(mMutex);
-    return FindBlock(inPlace) != nullptr;
+    for (const AudioPlace& place : inPlaces)
+        if (!FindBlock(place)) return false;
+    return true;
 }
 
 BlockPtr AudioFileCache::FindAndUse(const AudioPlace& inPlace) const {

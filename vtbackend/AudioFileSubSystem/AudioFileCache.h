@@ -42,7 +42,7 @@ public:
     /// For a thread that asks the drives instead of calling them, which costs a change of threads each time: blocks
     /// that it is about to read come all at once.
     void AskForBlocks(const std::vector<AudioPlace>& inPlaces);
-    bool HasBlock(const AudioPlace& inPlace) const;  // or it is on its way
+    bool HasBlocks(const std::vector<AudioPlace>& inPlaces) const;  // all of them, or they are on their way
 
     /// A recording goes on in its last block, and must not wait until that is read back: it stays until the recording
     /// says that it is over.

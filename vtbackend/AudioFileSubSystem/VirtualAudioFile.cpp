@@ -415,12 +415,16 @@ std::optional<AudioPlace> VirtualAudioFile::FindPlace(std::int64_t inPosition) c
 /// there.
 void VirtualAudioFile::AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const {
     constexpr std::int64_t kRequestsAtATime = 4;
-    const auto last = FindPlace(inEnd - 1);
-    if (!Patience::IsOnThisThread() || !last || mCache->HasBlock(*last)) return;
-    const std::int64_t end = std::min<std::int64_t>(inBegin + kRequestsAtATime * (inEnd - inBegin), mLength);
+    if (!Patience::IsOnThisThread()) return;
     std::vector<AudioPlace> places;
-    for (std::int64_t position = inBegin - OffsetInBlock(inBegin); position < end; position += mBlockSize)
-        if (const auto place = FindPlace(position)) places.push_back(*place);
+    std::int64_t position = inBegin - OffsetInBlock(inBegin);
+    const auto addUntil = [&](std::int64_t inLimit) {
+        for (; position < inLimit; position += mBlockSize)
+            if (const auto place = FindPlace(position)) places.push_back(*place);
+    };
+    addUntil(inEnd);
+    if (mCache->HasBlocks(places)) return;
+    addUntil(std::min<std::int64_t>(inBegin + kRequestsAtATime * (inEnd - inBegin), mLength));
     mCache->AskForBlocks(places);
 }
 
