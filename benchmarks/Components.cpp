@@ -46,7 +46,7 @@ const benchmarks::Comparison kRelease("Automation: bytes for letting go of 1,000
     controls->Init(1000);
     for (std::uint32_t i = 0; i < 1000; ++i) controls->SetAutomation(i, true);
     controls->SetAutomationMode(vtb::kAutomationMode_Touch, vtb::AudioParameterList::kAllParameters);
-    controls->AutomationRenderInit(64, 1.0f, true, true, 30, 48000);
+    controls->AutomationRenderInit(64, 1.0f, true, true, 30, 0, 48000);
     const double before = benchmarks::GetAllocatedBytes();
     controls->AutomationControlReleased();
     return benchmarks::Figures{.subject = benchmarks::GetAllocatedBytes() - before, .baseline = 1024.0};

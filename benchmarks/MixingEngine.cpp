@@ -168,7 +168,7 @@ public:
     Ride() {
         mParameter->SetAutomatable(true);
         mParameter->SetAutomationMode(vtb::kAutomationMode_Touch);
-        mParameter->AutomationRenderInit(kBlock, 0.0f, true, true, 30, 48000);
+        mParameter->AutomationRenderInit(kBlock, 0.0f, true, true, 30, 0, 48000);
         std::mt19937 random(1);
         for (std::int64_t i = 0; i < kPoints; ++i) {
             mParameter->SetParameterValue(static_cast<float>(random() % 1000) / 1000.0f);
@@ -176,7 +176,7 @@ public:
             mParameter->Record(i * kBlock);
         }
     }
-    void Merge() { mParameter->CommitRecordedKeyframes(48000); }
+    void Merge() { mParameter->CommitRecordedKeyframes(0, kPoints * kBlock, 48000); }
 
 private:
     const vtb::AudioParameter::Ptr mParameter{new vtb::AudioParameter};

@@ -30,6 +30,7 @@ void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
     }
     if (inPlayer && inPlayer->GetMasterPlaybackStream()) {
         device.SetAudioStreamWritesDirectlyToDeviceStreams(true);
+        device.RegisterPlaybackStream(inPlayer->GetMasterPlaybackStream());
         device.ConnectToPlayer(inPlayer);
         inPlayer->Activate();
     } else {

@@ -17,6 +17,7 @@ using zodedezezuriz::AudioFormat;
 
 void AudioSourceSequencePlaybackStream::SetAudioInputSource(const vidavad::UTF16String& inPath,
                                                             zodedezezuriz::AudioSampleType inSampleType) {
+    if (!TakesRecordingInput()) return;
     mInputPath = inPath;
     mInputSampleType = inSampleType;
     CreateInputSource();

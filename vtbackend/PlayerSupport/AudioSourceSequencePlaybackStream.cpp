@@ -42,7 +42,7 @@ void AudioSourceSequencePlaybackStream::Build() {
     mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback,
                                                     mRenderer);
     SetAudioSequenceRenderer(mRenderer);
-    CreateInputSource();
+    if (TakesRecordingInput()) CreateInputSource();
 }
 
 /// A conversion gives the document new components, and perhaps other channels or another rate.

@@ -155,7 +155,7 @@ void AudioTrackGroup::ResetTrackMeter(std::int32_t inTrackID) const {
 }
 
 bool AudioTrackGroup::AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
-                                      std::int32_t inSideChainSlot) {
+                                      bool /*inKeepSolo*/, std::int32_t inSideChainSlot) {
     if (!inTrack || inSend < 0 || inSend >= inTrack->GetMaxSends()) return false;
     if (inTrack == GetMasterTrack() && inDestTrackID != AudioTrack::kNoTrack) return false;  // nothing lies behind it
     ConnectSend(*inTrack, inSend, inDestTrackID, inSideChainSlot);

@@ -73,7 +73,8 @@ public:
     // Routes
     bool AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32_t inOutputTrackID);
     /// A side-chain slot with an effect sends into that effect, anything else (-1) into the track itself.
-    bool AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
+    /// inKeepSolo changes nothing: solo always follows the routes.
+    bool AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID, bool inKeepSolo,
                          std::int32_t inSideChainSlot);
     /// Whether the first feeds the second, through any number of tracks. outSideChain, which may be null, tells whether
     /// the first route found ends in the side chain of an effect.

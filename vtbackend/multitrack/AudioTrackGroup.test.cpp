@@ -65,8 +65,8 @@ TEST_F(AudioTrackGroups, TellWhetherARouteEndsInASideChain) {
     const test::TestFilter::Installation effect;
     const auto voice = AddClipTrack(), inner = AddBus(), plate = AddBus();
     plate->GetAudioFilterComponentRack()->SetSlotEffect(4, test::TestFilter::kID, true, nullptr);
-    ASSERT_TRUE(group->AssignAudioSend(inner, 0, plate->GetID(), 4));
-    ASSERT_TRUE(group->AssignAudioSend(voice, 2, inner->GetID(), 4)) << "an empty slot is no side chain";
+    ASSERT_TRUE(group->AssignAudioSend(inner, 0, plate->GetID(), false, 4));
+    ASSERT_TRUE(group->AssignAudioSend(voice, 2, inner->GetID(), false, 4)) << "an empty slot is no side chain";
     bool sideChain = false;
     EXPECT_TRUE(group->IsUpStream(inner, plate, &sideChain));
     EXPECT_TRUE(sideChain);
@@ -74,22 +74,22 @@ TEST_F(AudioTrackGroups, TellWhetherARouteEndsInASideChain) {
     EXPECT_TRUE(sideChain);
     EXPECT_TRUE(group->IsUpStream(voice, inner, &sideChain));
     EXPECT_FALSE(sideChain);
-    group->AssignAudioSend(voice, 2, 0, -1);
+    group->AssignAudioSend(voice, 2, 0, false, -1);
     group->AssignAudioOutput(voice, inner->GetID());
     EXPECT_TRUE(group->IsUpStream(voice, plate, &sideChain)) << "through an output";
     EXPECT_FALSE(sideChain);
     EXPECT_FALSE(group->IsUpStream(plate, voice, nullptr));
-    EXPECT_FALSE(group->AssignAudioSend(voice, voice->GetMaxSends(), inner->GetID(), -1));
-    EXPECT_FALSE(group->AssignAudioSend(group->GetMasterTrack(), 0, inner->GetID(), -1));
+    EXPECT_FALSE(group->AssignAudioSend(voice, voice->GetMaxSends(), inner->GetID(), false, -1));
+    EXPECT_FALSE(group->AssignAudioSend(group->GetMasterTrack(), 0, inner->GetID(), false, -1));
 
     // Another send that still feeds it gives it its name.
     const auto getName = [&] {
         return plate->GetAudioFilterComponentRack()->GetSlotEffect(4)->GetSideChainTargetBus().GetName();
     };
     voice->SetName(u"Voice");
-    group->AssignAudioSend(voice, 1, plate->GetID(), 4);
+    group->AssignAudioSend(voice, 1, plate->GetID(), false, 4);
     EXPECT_EQ(getName(), u"Voice - Slot 2");
-    group->AssignAudioSend(voice, 1, 0, -1);
+    group->AssignAudioSend(voice, 1, 0, false, -1);
     EXPECT_EQ(getName(), u"Bus - Slot 1");
 
     // The sound of a side chain is no reason to hear its source.
@@ -120,7 +120,7 @@ TEST_F(AudioTrackGroups, AreHeardAloneAsTheUserHasChosen) {
     };
     routeTo(master, {drums, voice, band, reverb});
     routeTo(band->GetID(), {guitar});
-    group->AssignAudioSend(voice, 0, reverb->GetID(), -1);
+    group->AssignAudioSend(voice, 0, reverb->GetID(), false, -1);
 
     solo(drums, true);
     routeTo(master, {guitar});
@@ -177,7 +177,7 @@ TEST_F(AudioTrackGroups, FindRoutesAmongBusesFullOfSends) {
     for (int i = 0; i < 30; ++i) buses.push_back(AddBus());
     for (std::size_t i = 0; i < buses.size(); ++i) {
         for (std::size_t send = 0; send < 16 && i + send + 1 < buses.size(); ++send) {
-            group->AssignAudioSend(buses[i], static_cast<int>(send), buses[i + send + 1]->GetID(), -1);
+            group->AssignAudioSend(buses[i], static_cast<int>(send), buses[i + send + 1]->GetID(), false, -1);
         }
     }
     const auto apart = AddClipTrack();

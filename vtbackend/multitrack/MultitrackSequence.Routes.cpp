@@ -54,7 +54,7 @@ bool MultitrackSequence::AssignAudioOutputPort(const AudioTrackPtr& inTrack, std
 
 bool MultitrackSequence::AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
                                          std::int32_t inSideChainSlot) {
-    if (!inTrack || !mAudioTrackGroup->AssignAudioSend(inTrack, inSend, inDestTrackID, inSideChainSlot)) {
+    if (!inTrack || !mAudioTrackGroup->AssignAudioSend(inTrack, inSend, inDestTrackID, false, inSideChainSlot)) {
         return false;
     }
     FollowSideChain(inTrack->GetAudioSendComponent(inSend)->GetSideChainComponent());
@@ -78,7 +78,7 @@ void MultitrackSequence::OnSideChainChanged(const boost::intrusive_ptr<AudioFilt
         for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
             const auto send = track->GetAudioSendComponent(i);
             if (send->GetSideChainComponent() != inEffect) continue;
-            mAudioTrackGroup->AssignAudioSend(track, i, destination->GetID(), static_cast<std::int32_t>(slot));
+            mAudioTrackGroup->AssignAudioSend(track, i, destination->GetID(), true, static_cast<std::int32_t>(slot));
             mAudioSendAssigned(track, i, send);
         }
     }

@@ -72,6 +72,10 @@ void AudioIOPortInfo::Prepare(std::int64_t inCount) {
     if (mDevice) mDevice->Prepare(mChannels.data(), inCount);
 }
 
+std::int64_t AudioIOPortInfo::GetNumSamplesInStream() const {
+    return mDevice ? mDevice->GetNumSamplesInStream() : 0;
+}
+
 boost::shared_array<int> AudioIOPortInfo::GetChannelMap() const {
     return mDevice ? mDevice->GetChannelMap() : boost::shared_array<int>();
 }
@@ -99,6 +103,16 @@ std::int64_t AudioIOPortInfo::GetKeptInput() {
 std::int64_t AudioIOPortInfo::GetInputTime() {
     const auto stream = AudioDeviceRenderer::Instance().GetInputStream();
     return stream ? static_cast<std::int64_t>(stream->GetPosition()) : 0;
+}
+
+bool AudioIOPortInfo::IsSymmetrical() {
+    const auto device = lumaudiodevice::GetCurrentDevice();
+    return device && device->IsSymmetrical();
+}
+
+bool AudioIOPortInfo::IsResamplingInput() {
+    const auto stream = AudioDeviceRenderer::Instance().GetInputStream();
+    return stream && stream->IsResampling();
 }
 
 }  // namespace vtb

@@ -45,6 +45,7 @@ public:
     float** GetDataPointer(std::int64_t inOffset);
     /// Reads a block from the device.
     void Prepare(std::int64_t inCount);
+    std::int64_t GetNumSamplesInStream() const;
     /// For each channel of the port's format its channel on the device, -1 for none. Empty offline.
     boost::shared_array<int> GetChannelMap() const;
     /// False: a new block begins.
@@ -59,6 +60,8 @@ public:
     static void AdvanceAllInputs(std::int64_t inCount);
     static std::int64_t GetKeptInput();  ///< how much earlier cycles have left; it is read first
     static std::int64_t GetInputTime();  ///< the device's time at which the next input came in
+    static bool IsSymmetrical();         ///< input and output run in one cycle
+    static bool IsResamplingInput();
 
 private:
     const std::uint32_t mPortID;

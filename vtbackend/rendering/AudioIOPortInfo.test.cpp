@@ -41,9 +41,10 @@ protected:
         lumaudiodevice::SetCycleFunction({});
         lumaudiodevice::UseNoDevice();
     }
-    static void UseDevice(std::uint64_t inInputs, std::uint64_t inOutputs) {
+    static void UseDevice(std::uint64_t inInputs, std::uint64_t inOutputs, bool inResamples = false) {
         lumaudiodevice::UseManualDevice({.inputLayout = MakeFormat(inInputs).GetChannelLayout(),
-                                         .outputLayout = MakeFormat(inOutputs).GetChannelLayout()});
+                                         .outputLayout = MakeFormat(inOutputs).GetChannelLayout(),
+                                         .resamples = inResamples});
     }
     static AudioIOPortInfo::Ptr MakePort(std::uint32_t inID, std::uint64_t inChannels,
                                          AudioIOPortInfo::PortType inType = AudioIOPortInfo::kPortType_Output) {
@@ -137,13 +138,13 @@ TEST_F(DevicePorts, ASingleChannelIsHeardOnBothSidesAndRecordsTheFirstWhateverIt
 }
 
 TEST_F(DevicePorts, AreSilentWhenNobodyWritesAndOutliveTheirDevice) {
-    UseDevice(0, 6);
+    UseDevice(0, 6, true);
     const auto old = MakePort(1, 6);
     const Ramp block(6, 1.0f);
     EXPECT_EQ(Play(6, [&] { block.AddTo(*old); })[5], 6.0f);
-    EXPECT_EQ(Play(6, [] {}), Frame(6, 0.0f));
+    EXPECT_EQ(Play(6, [] {}), Frame(6, 0.0f)) << "also if the device resamples";
 
-    UseDevice(0, 2);
+    UseDevice(0, 2, true);
     const auto port = MakePort(1, 2);
     EXPECT_EQ(Play(2,
                    [&] {
@@ -163,6 +164,7 @@ TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {
     EXPECT_FALSE(unknown->GetChannelMap());
     lumaudiodevice::SetCycleFunction([&](std::uint32_t) {
         test::RenderSide guard;
+        EXPECT_EQ(stereo->GetNumSamplesInStream(), kBlock);
         for (const auto& port : {stereo, microphone, unknown}) port->Prepare(kBlock);
         AudioIOPortInfo::AdvanceAllInputs(kBlock);
     });
@@ -175,6 +177,7 @@ TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {
         EXPECT_EQ(microphone->GetDataPointer(0)[1][500], 1.5f);
         EXPECT_EQ(unknown->GetDataPointer(0)[0][500], 0.0f);
     }
+    EXPECT_TRUE(AudioIOPortInfo::IsSymmetrical());
 
     // Inputs that the device doesn't name: the first six are 5.1, fewer what so many channels usually are.
     const auto quad = AudioFormat::CreateAudioFormat(CreateMultichannelLayoutWithDefaultLabels(4), 48000);
@@ -190,6 +193,7 @@ TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {
             EXPECT_EQ(port->GetDataPointer(0)[c][500], wide.GetChannels()[c][500]) << inputs << " inputs, " << c;
     }
     lumaudiodevice::UseNoDevice();
+    EXPECT_FALSE(AudioIOPortInfo::IsSymmetrical() || AudioIOPortInfo::IsResamplingInput());
     AudioIOPortInfo::AdvanceAllOutputs(kBlock);
 }
 

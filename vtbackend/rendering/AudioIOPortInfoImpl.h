@@ -20,6 +20,7 @@ public:
     virtual void AddData(float* const*, std::int64_t) {}
     /// Reads a block from the device.
     virtual void Prepare(float* const*, std::int64_t) {}
+    std::int64_t GetNumSamplesInStream() const { return mStream ? mStream->GetNumSamplesAvailable() : 0; }
     const boost::shared_array<int>& GetChannelMap() const { return mChannelMap; }
 
     /// In this block some channel was written first, rather than added to.

@@ -216,6 +216,14 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateChangeAudioClipRende
     const ClipRenderers& inRemoved, const ClipRenderers& inAdded, bool inReset) {
     return new ChangeClipRenderersMessage(this, inRemoved, inAdded, inReset);
 }
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateAddAudioClipRendererMessage(
+    AudioClipRenderer::Ptr inRenderer) {
+    return CreateChangeAudioClipRenderersMessage({}, {std::move(inRenderer)}, false);
+}
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateRemoveAudioClipRendererMessage(
+    boost::intrusive_ptr<Clip> inClip, bool inReset) {
+    return CreateChangeAudioClipRenderersMessage({GetAudioClipRenderer(inClip)}, {}, inReset);
+}
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateClearAudioClipRenderersMessage() {
     return CreateChangeAudioClipRenderersMessage(mClips.GetAll(), {}, true);
 }
@@ -295,7 +303,7 @@ void AudioRenderContentTrack::AddToAudioInput(float** inChannels, std::int64_t i
         AudioRenderTrack::AddToAudioInput(inChannels, inCount);
 }
 
-void AudioRenderContentTrack::PrepInputData(std::int64_t inCount) {
+void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool) {
     AudioBuffer& input = *GetInputBuffer();
     const RenderRun& run = Render_GetRun();
     if (run.monitorsInputOnly) return PrepMonitoredInput(input, inCount);

@@ -47,6 +47,8 @@ public:
     /// inReset is false.
     MessagePtr CreateChangeAudioClipRenderersMessage(const ClipRenderers& inRemoved, const ClipRenderers& inAdded,
                                                      bool inReset);
+    MessagePtr CreateAddAudioClipRendererMessage(AudioClipRenderer::Ptr inRenderer);
+    MessagePtr CreateRemoveAudioClipRendererMessage(boost::intrusive_ptr<Clip> inClip, bool inReset);
     MessagePtr CreateClearAudioClipRenderersMessage();
     /// After a change of clips: of their places, z-orders, formats or effects.
     MessagePtr CreateUpdateAudioClipRenderersMessage(ClipRenderers inChanged);
@@ -68,7 +70,7 @@ protected:
     bool IsContentTrack() const override { return true; }
     void SetBufferSize(std::int64_t inSamples) override;
     MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inBufferFormat) override;
-    void PrepInputData(std::int64_t inCount) override;
+    void PrepInputData(std::int64_t inCount, bool inReverse) override;
 
 private:
     class SetContentMessage;

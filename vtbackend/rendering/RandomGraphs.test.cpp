@@ -32,12 +32,12 @@ public:
     using AudioRenderTrack::AudioRenderTrack;
 
 protected:
-    void PrepInputData(std::int64_t inCount) override {
+    void PrepInputData(std::int64_t inCount, bool inReverse) override {
         for (std::int64_t i = 0; i < inCount; ++i)
             mContent[static_cast<std::size_t>(i)] = GetContent(GetTrackID(), GetCurrentRenderPosition() + i);
         float* channels[] = {mContent.data(), mContent.data()};
         AddToAudioInput(channels, inCount);
-        AudioRenderTrack::PrepInputData(inCount);
+        AudioRenderTrack::PrepInputData(inCount, inReverse);
     }
 
 private:

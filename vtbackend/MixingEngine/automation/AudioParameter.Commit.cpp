@@ -93,7 +93,8 @@ void ThinByInterval(KeyframeList& ioPoints, std::int64_t inMinimumGap) {
 
 }  // namespace
 
-void AudioParameter::CommitRecordedKeyframes(std::uint32_t inSampleRate) {
+// The start of a pass is not needed: the recording holds nothing from before it.
+void AudioParameter::CommitRecordedKeyframes(const std::int64_t&, const std::int64_t&, std::uint32_t inSampleRate) {
     const bool wasStarted = mStarted.exchange(false);
     AutomationRecording* recording = mRecording;
     if (!recording) return;

@@ -206,7 +206,7 @@ bool AudioParameter::IsWriteMode() const {
 
 void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime, bool inLinearPointThinning,
                                           bool inMinimumTimeIntervalThinning, std::uint32_t inMinimumTimeInterval,
-                                          std::uint32_t inSampleRate) {
+                                          std::int64_t, std::uint32_t inSampleRate) {
     VIDAVAD_INPUT_CONTRACT(inBlockSize != 0);
     MergeEndedPasses();
 

@@ -93,9 +93,9 @@ public:
     // One run: init, then an update for every block and the end of a pass where playback jumps, then commit and reset.
     void AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime, bool inLinearPointThinning,
                               bool inMinimumTimeIntervalThinning, std::uint32_t inMinimumTimeInterval,
-                              std::uint32_t inSampleRate);
+                              std::int64_t inLength, std::uint32_t inSampleRate);
     /// Merges everything recorded into the envelope. Control side, after the last block.
-    void CommitRecordedKeyframes(std::uint32_t inSampleRate);
+    void CommitRecordedKeyframes(const std::int64_t& inStart, const std::int64_t& inEnd, std::uint32_t inSampleRate);
     void ResetAutomationState() { mState = kAutomationStateIsFree; }
     /// Merges the passes that ended with a jump. Control side, any time.
     void MergeEndedPasses();

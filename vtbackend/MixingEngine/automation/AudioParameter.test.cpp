@@ -23,7 +23,7 @@ protected:
 
     void Start(AutomationMode inMode, float inAutomatchTime = 0.0f) {
         mParameter->SetAutomationMode(inMode);
-        mParameter->AutomationRenderInit(kLongestBlock, inAutomatchTime, true, true, 30, kRate);
+        mParameter->AutomationRenderInit(kLongestBlock, inAutomatchTime, true, true, 30, 0, kRate);
     }
     void Play(std::int64_t inFrom, std::int64_t inTo, std::int64_t inBlock = kBlock) {
         test::RenderSide guard;
@@ -33,7 +33,7 @@ protected:
         }
     }
     void Stop() {
-        mParameter->CommitRecordedKeyframes(kRate);
+        mParameter->CommitRecordedKeyframes(0, mPosition, kRate);
         mParameter->ResetAutomationState();
     }
     void SetKeyframes(const vtc::KeyframeList& inKeyframes) { Envelope().ReplaceKeyframes(0, 1 << 30, inKeyframes); }
@@ -335,7 +335,7 @@ TEST_F(AudioParameterPass, ACopyDoesNotTakeWhatIsBeingRecorded) {
     const AudioParameter::Ptr copy(new AudioParameter(*mParameter));
     copy->SetParameterValue(0.3f);
     EXPECT_EQ(copy->GetKeyframeContainer()->GetDefaultValue(), 0.3f);
-    copy->CommitRecordedKeyframes(kRate);
+    copy->CommitRecordedKeyframes(0, 48000, kRate);
     EXPECT_NEAR(copy->GetKeyframeContainer()->GetValue(24000), 0.5f, kTolerance);
     Stop();
     EXPECT_NEAR(Envelope().GetValue(24000), 0.9f, kTolerance);
@@ -502,7 +502,7 @@ TEST_F(AudioParameterPass, AGlideBackIsWrittenAsItWasHeard) {
 }
 
 TEST_F(AudioParameterPass, RefusesBlocksOfNoLength) {
-    EXPECT_ANY_THROW(mParameter->AutomationRenderInit(0, 1.0f, true, true, 30, kRate));
+    EXPECT_ANY_THROW(mParameter->AutomationRenderInit(0, 1.0f, true, true, 30, 0, kRate));
 }
 
 TEST(AudioParameterList, TellsWhatChangedAndWhichParametersAreAutomated) {
@@ -531,7 +531,7 @@ TEST(AudioParameterList, ARecordedRideCanBeUndoneWhenTheListWasReplacedMeanwhile
     list->SetAutomation(0, true);
     list->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
     list->SetAutomationMode(kAutomationMode_Write, AudioParameterList::kAllParameters);
-    list->AutomationRenderInit(kLongestBlock, 0.0f, true, true, 30, kRate);
+    list->AutomationRenderInit(kLongestBlock, 0.0f, true, true, 30, 0, kRate);
     list->SetParameterValue(0, 0.9f);
     for (std::int64_t position = 0; position < 48000; position += kBlock) {
         list->UpdateControl(0, position, position);
@@ -539,7 +539,7 @@ TEST(AudioParameterList, ARecordedRideCanBeUndoneWhenTheListWasReplacedMeanwhile
     }
 
     const AudioParameterList::Ptr longer = list->CloneWithCount(1, 2);
-    longer->CommitRecordedKeyframes(kRate);
+    longer->CommitRecordedKeyframes(0, 48000, kRate);
     EXPECT_NEAR(longer->GetKeyframeContainer(0)->GetValue(24000), 0.9f, kTolerance);
     const auto before = longer->GetSharedAudioParameter(0)->DetachPreviousKeyframes();
     ASSERT_TRUE(before);

@@ -227,18 +227,19 @@ AutomationMode AudioParameterList::GetAutomationMode(std::uint32_t inIndex) cons
 
 void AudioParameterList::AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime,
                                               bool inLinearPointThinning, bool inMinimumTimeIntervalThinning,
-                                              std::uint32_t inMinimumTimeInterval, std::uint32_t inSampleRate) {
+                                              std::uint32_t inMinimumTimeInterval, std::int64_t inLength,
+                                              std::uint32_t inSampleRate) {
     if (inBlockSize == 0) return;
     for (const AudioParameter::Ptr& parameter : mParameters)
         parameter->AutomationRenderInit(inBlockSize, inAutomatchTime, inLinearPointThinning,
-                                        inMinimumTimeIntervalThinning, inMinimumTimeInterval, inSampleRate);
+                                        inMinimumTimeIntervalThinning, inMinimumTimeInterval, inLength, inSampleRate);
     BuildAutomatedParameters();
     PrepareMergeMessage();
 }
 
-void AudioParameterList::CommitRecordedKeyframes(std::uint32_t inSampleRate) {
+void AudioParameterList::CommitRecordedKeyframes(std::int64_t inStart, std::int64_t inEnd, std::uint32_t inSampleRate) {
     for (const AudioParameter::Ptr& parameter : mParameters)
-        parameter->CommitRecordedKeyframes(inSampleRate);
+        parameter->CommitRecordedKeyframes(inStart, inEnd, inSampleRate);
 }
 
 void AudioParameterList::ResetAutomationState() {

@@ -87,8 +87,8 @@ public:
 
     void AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime, bool inLinearPointThinning,
                               bool inMinimumTimeIntervalThinning, std::uint32_t inMinimumTimeInterval,
-                              std::uint32_t inSampleRate);
-    void CommitRecordedKeyframes(std::uint32_t inSampleRate);
+                              std::int64_t inLength, std::uint32_t inSampleRate);
+    void CommitRecordedKeyframes(std::int64_t inStart, std::int64_t inEnd, std::uint32_t inSampleRate);
     void ResetAutomationState();
     void AutomationControlReleased();
 

@@ -112,7 +112,7 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
         const std::lock_guard lock(mControlLock);
         mRenderingContext.swap(inContext);
         mAutomationRendering = inRenderAutomation;
-        const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading);
+        const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading, inEnd - inStart);
         parameters = CreateRenderParameters();
         if (parameters) parameters->SetAutomating(prepared);
         mRenderParameters.Install(parameters);
@@ -133,7 +133,7 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
 }
 
 // False when this run leaves the recorded automation alone.
-bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading) {
+bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength) {
     if (!mParameterList || mProcSize == 0) return false;
     if (inOnlyWhenReading && mParameterList->GetAutomationMode() != kAutomationMode_Read) {
         mAutomationRendering = false;
@@ -144,7 +144,7 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading) {
     else
         mParameterList->AutomationRenderInit(static_cast<std::uint32_t>(mProcSize), sAutomatchTime,
                                              sLinearPointThinning, sMinimumTimeIntervalThinning, sMinimumTimeInterval,
-                                             mSampleRate);
+                                             inLength, mSampleRate);
     mAutomationWasStarted = true;
     return true;
 }
@@ -152,7 +152,7 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading) {
 void AudioComponent::Stop() {
     mBusy = false;
     if (mAutomationWasStarted.exchange(false) && mParameterList) {
-        mParameterList->CommitRecordedKeyframes(mSampleRate);
+        mParameterList->CommitRecordedKeyframes(GetAutomationRenderStart(), mCurrentPosition, mSampleRate);
         mParameterList->ResetAutomationState();
     }
     boost::intrusive_ptr<RenderingContext> context;  // released without the lock
@@ -302,6 +302,10 @@ const std::vector<std::uint32_t>* AudioComponent::GetWriteAutomationIndexes() co
 
 const AudioComponent::ParameterRenderData& AudioComponent::Render_GetParameterRenderData(std::uint32_t inIndex) const {
     return mRenderParameters.Get()->GetValue(inIndex);
+}
+
+void AudioComponent::Render_UpdateCurrentParameterValue(std::uint32_t inIndex) {
+    mRenderParameters.Get()->Update(inIndex);
 }
 
 float AudioComponent::Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {

@@ -162,6 +162,7 @@ public:
     virtual void SetBypassDelayAndAllRendering(bool inBypass) { mBypassDelayAndAllRendering = inBypass; }
     bool GetBypassDelayAndAllRendering() const { return mBypassDelayAndAllRendering; }
     std::int64_t GetCurrentPosition() const { return mCurrentPosition; }
+    std::int64_t GetAutomationRenderStart() const { return 0; }  ///< where the recording begins that Stop commits
     bool GetAutomationWasStarted() const { return mAutomationWasStarted; }
 
     // Side chain
@@ -218,6 +219,7 @@ protected:
     /// Parameters whose keyframes are read, and those that may be written; null for none.
     const std::vector<std::uint32_t>* GetReadAutomationIndexes() const;
     const std::vector<std::uint32_t>* GetWriteAutomationIndexes() const;
+    void Render_UpdateCurrentParameterValue(std::uint32_t inIndex);
     /// The normalized value of a parameter at a position: from its keyframes while it reads them, else the current one.
     float Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
 
@@ -231,7 +233,7 @@ private:
     void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
     void OnAutomationModeChanged() override;
     boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
-    bool PrepareAutomation(bool inOnlyWhenReading);
+    bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
 
     // Written by the control side; the render side reads them.
     std::atomic<bool> mBusy{false};

@@ -286,7 +286,7 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
         stage.component->TakeSideChain(inPosition, inCount);
     }
     mChainStart = &input;
-    PrepInputData(inCount);
+    PrepInputData(inCount, inReverse);
     mHasBlock = mChainStart->GetDataSize() != 0;
     ProcessAudioData(mCurrentRenderPosition, inCount, inPosition);
     SendMissingSilence(chain, inCount);
@@ -309,7 +309,7 @@ void AudioRenderTrack::AddToAudioInput(float** inChannels, std::int64_t inCount)
                                                    static_cast<std::uint32_t>(mTrackFormat.GetChannelCount()), 0);
 }
 
-void AudioRenderTrack::PrepInputData(std::int64_t inCount) {
+void AudioRenderTrack::PrepInputData(std::int64_t inCount, bool) {
     AudioBuffer& input = *GetInputBuffer();
     if (input.GetDataSize() == inCount) return;
     input.SetDataSize(inCount);
@@ -409,6 +409,15 @@ void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
         if (float** block = line->GetDelayedOutput(inCount))
             receiver->Add(block, line->GetChannelCount(), inCount, stage.sender);
     }
+}
+
+void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t inBufferStart,
+                                             std::int64_t inRegionStart, std::int64_t inRegionEnd) const {
+    const std::int64_t from = std::max(inRegionStart, inBufferStart) - inBufferStart;
+    const std::int64_t to = std::min(ioBuffer->GetDataSize(), inRegionEnd - inBufferStart);
+    const std::uint64_t channels = std::min(mTrackFormat.GetChannelCount(), ioBuffer->GetChannelCount());
+    for (std::uint64_t c = 0; c < channels && from < to; ++c)
+        vuridevideraz::utility::Zero(static_cast<std::size_t>(to - from), ioBuffer->GetBufferPtr()[c] + from);
 }
 
 // ---- Render side: the whole chain

@@ -146,6 +146,7 @@ public:
     std::uint32_t GetOutputPortID_Render() const { return mOutputPort.render; }
     InputMonitoringMode GetControlThreadInputMonitoringMode() const { return mMonitoringMode; }
     InputMonitoringMode GetRenderThreadInputMonitoringMode() const { return mMonitoringModeRender; }
+    bool GetMonitorInputOnly() const { return mContext->GetRun()->monitorsInputOnly; }
     bool IsArmedForRecord() const { return mArmedForRecord; }
     bool IsRecording() const { return mRecording; }
     bool IsRendering() const { return mRendering; }
@@ -166,11 +167,13 @@ protected:
     virtual MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat&) { return nullptr; }
     /// Makes the block that the chain starts from: in the input buffer, unless it says otherwise. Render side, as all
     /// below.
-    virtual void PrepInputData(std::int64_t inCount);
+    virtual void PrepInputData(std::int64_t inCount, bool inReverse);
     void StartChainFromOutputBuffer() { mChainStart = GetOutputBuffer(); }
     virtual bool ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition);
     AudioBuffer* GetInputBuffer() const;
     AudioBuffer* GetOutputBuffer() const;
+    void SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t inBufferStart, std::int64_t inRegionStart,
+                               std::int64_t inRegionEnd) const;
 
     const zodedezezuriz::AudioFormat& GetFormat() const { return mTrackFormat; }
     boost::intrusive_ptr<RenderingContext> GetRenderingContext() const { return mContext; }

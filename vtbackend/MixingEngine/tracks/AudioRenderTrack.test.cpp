@@ -148,7 +148,7 @@ protected:
             [this, width = inFormat.GetChannelCount()] { contentWidth = width; });
     }
     bool IsContentTrack() const override { return true; }
-    void PrepInputData(std::int64_t) override {}
+    void PrepInputData(std::int64_t, bool) override {}
 };
 
 TEST_F(RenderTrack, ABlockThatDoesNotRunTheChainIsSilent) {

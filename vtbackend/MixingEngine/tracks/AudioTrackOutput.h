@@ -82,6 +82,8 @@ public:
     float** PassOn(AudioBuffer& inBlock, std::int64_t inCount, std::uint64_t& outChannelCount);
     void WriteDataToDelayLine(AudioBuffer* inBuffer) { mDelayLine.Get()->WriteData(inBuffer); }
     float** GetDelayedOutput(std::int64_t inCount) { return mDelayLine.Get()->GetDelayedOutput(inCount); }
+    void SetDelay_Render(std::int64_t inSamples) { mDelayLine.Get()->SetDelay(inSamples); }
+    void ResetDelayLine(bool inClear) { mDelayLine.Get()->Reset(inClear); }
     void AssignDelayLine(AudioBufferCache** outLine) const { *outLine = mDelayLine.Get(); }
     /// Fades this output where its track starts or stops being heard.
     dsp::GainTransition& GetGate() { return mGate; }

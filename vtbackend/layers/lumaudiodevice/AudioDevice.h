@@ -30,6 +30,7 @@ private:
 class Device : public vidavad::utility::RefCountedObject {
 public:
     virtual float GetSampleRate() const = 0;
+    virtual bool IsSymmetrical() const = 0;  // input and output in one cycle
     // Between the engine and the world outside, in the engine's samples. All three together lie between a sample that
     // is played and its return over a wire.
     virtual std::int64_t GetInputLatency() const { return 0; }
@@ -54,7 +55,8 @@ class AudioDeviceStream : public vidavad::utility::RefCountedObject {
 public:
     virtual std::uint32_t GetNumChannels() const = 0;
     virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
-    // output. What the regions hold counts once the stream has advanced.
+    virtual bool IsResampling() const = 0;
+    // output. A stream that resamples hands out regions of a buffer of its own, and converts what they hold in Advance.
     virtual void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) = 0;
     virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
     virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
@@ -65,6 +67,7 @@ public:
     virtual void Forget() = 0;  // what was written and isn't heard yet, at other speeds than 1
     // input. What nobody has read is gone with the cycle, unless it is kept. The position is the device's time.
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
+    virtual std::int32_t GetNumSamplesAvailable() const = 0;
     virtual void Keep() = 0;                              // for the next cycle
     virtual std::uint32_t GetNumSamplesKept() const = 0;  // of earlier cycles. They are read first
     // both
@@ -116,10 +119,12 @@ bool RunBetweenCycles(const boost::function<void()>& inFunction);
 
 /// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
 ///
-/// Port 1 has all speakers of a layout, port 2 only the first channel, port 3 only the second, and so on.
+/// Port 1 has all speakers of a layout, port 2 only the first channel, port 3 only the second, and so on. With
+/// resamples it says that it has another rate, but passes everything on unchanged.
 struct ManualDeviceOptions {
     float sampleRate = 48000.0f;
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
+    bool symmetrical = true, resamples = false;
     std::int64_t inputLatency = 0, outputLatency = 0;  // samples, that it reports
     std::int64_t cycleLatency = 0;                     // the same; 0: as long as the cycle
 };

@@ -46,8 +46,8 @@ void RunCycleFunction(const CycleFunction& inFunction, std::uint32_t inSamples) 
 // ---- A device
 
 CycleDevice::CycleDevice(const ManualDeviceOptions& inOptions)
-    : input(new CycleInput(inOptions.inputLayout)),
-      output(new CycleOutput(inOptions.outputLayout)),
+    : input(new CycleInput(inOptions.inputLayout, inOptions.resamples)),
+      output(new CycleOutput(inOptions.outputLayout, inOptions.resamples)),
       mOptions(inOptions) {}
 
 boost::intrusive_ptr<DevicePort> CycleDevice::GetPort(std::uint32_t inID, bool inInput) const {

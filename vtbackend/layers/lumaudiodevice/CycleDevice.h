@@ -32,11 +32,12 @@ inline ChannelMap MakeChannelMap(const AudioChannelLayout& inLayout, int inFirst
 /// within a cycle, never at once.
 class CycleStream : public AudioDeviceStream {
 public:
-    explicit CycleStream(const AudioChannelLayout& inLayout)
-        : mMap(MakeChannelMap(inLayout)), mWritten(inLayout.size()) {}
+    CycleStream(const AudioChannelLayout& inLayout, bool inResamples)
+        : mMap(MakeChannelMap(inLayout)), mResamples(inResamples), mWritten(inLayout.size()) {}
 
     std::uint32_t GetNumChannels() const override { return static_cast<std::uint32_t>(mWritten.size()); }
     const ChannelMap& GetChannelMap() const override { return mMap; }
+    bool IsResampling() const override { return mResamples; }
     bool IsChannelWritten(std::uint32_t inChannel) const override { return mWritten[inChannel]; }
     void SetChannelWritten(std::uint32_t inChannel) override { mWritten[inChannel] = true; }
     std::uint64_t GetPosition() const override { return mPosition; }
@@ -52,6 +53,7 @@ protected:
 
 private:
     const ChannelMap mMap;
+    const bool mResamples;
     std::vector<std::atomic<bool>> mWritten;
     std::atomic<std::uint64_t> mPosition{0};
 };
@@ -62,7 +64,7 @@ public:
     /// More than anybody who renders is kept waiting for: eleven seconds at 48 kHz.
     static constexpr std::uint32_t kMostKept = 1 << 19;
 
-    explicit CycleInput(const AudioChannelLayout& inLayout) : CycleStream(inLayout) {
+    CycleInput(const AudioChannelLayout& inLayout, bool inResamples) : CycleStream(inLayout, inResamples) {
         // Where nothing was ever kept, it takes no memory.
         for (std::size_t c = 0; c < inLayout.size(); ++c)
             mRings.push_back(std::make_unique_for_overwrite<float[]>(kMostKept));
@@ -82,6 +84,7 @@ public:
         vectors::Copy(regions[1].length, regions[1].samples, outSamples + regions[0].length);
         vectors::Zero(inSamples - held, outSamples + held);
     }
+    std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
     void Keep() override { mIsKept = true; }
     std::uint32_t GetNumSamplesKept() const override {
         const std::uint64_t position = GetPosition();
@@ -128,8 +131,8 @@ private:
 
 class CycleOutput : public CycleStream {
 public:
-    explicit CycleOutput(const AudioChannelLayout& inLayout)
-        : CycleStream(inLayout), mHeard(inLayout.size(), kLongestCycle) {}
+    CycleOutput(const AudioChannelLayout& inLayout, bool inResamples)
+        : CycleStream(inLayout, inResamples), mHeard(inLayout.size(), kLongestCycle) {}
 
     void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
         outRegions[0] = {mHeard.GetRoom(inChannel), std::min(inSamples, kLongestCycle)};
@@ -143,6 +146,7 @@ public:
     void ReadChannel(std::uint32_t, float* outSamples, std::uint32_t inSamples) override {
         vectors::Zero(inSamples, outSamples);
     }
+    std::int32_t GetNumSamplesAvailable() const override { return 0; }
     void Keep() override {}
     std::uint32_t GetNumSamplesKept() const override { return 0; }
     void Advance(std::uint32_t inSamples) override {
@@ -172,6 +176,7 @@ public:
     std::int64_t GetCycleLatency() const override {
         return mOptions.cycleLatency > 0 ? mOptions.cycleLatency : mCycleLength;
     }
+    bool IsSymmetrical() const override { return mOptions.symmetrical; }
     boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) const;
 
     /// One pointer a channel; null for nobody who listens. At most kLongestCycle samples, with the cycle lock.

@@ -180,7 +180,8 @@ PortAudioDevice::PortAudioDevice(const Side& inInput, const Side& inOutput, floa
                                  std::uint32_t inCycleLength)
     : CycleDevice({.sampleRate = inSampleRate,
                    .inputLayout = MakeLayout(inInput.channels),
-                   .outputLayout = MakeLayout(inOutput.channels)}),
+                   .outputLayout = MakeLayout(inOutput.channels),
+                   .symmetrical = inInput.IsUsed() && inOutput.IsUsed()}),
       mInput(inInput),
       mOutput(inOutput),
       mCycleLength(inCycleLength),

@@ -36,6 +36,14 @@ bool AudioDeviceRenderer::CanBeRendered(float inSampleRate) const {
     return inSampleRate >= kLowestRate && inSampleRate <= kHighestRate;
 }
 
+void AudioDeviceRenderer::RegisterPlaybackStream(boost::intrusive_ptr<PlaybackStream> inStream) {
+    const auto device = lumaudiodevice::GetCurrentDevice();
+    auto* const stream = dynamic_cast<AudioPlaybackStream*>(inStream.get());
+    if (!device || !stream) return;
+    stream->SetInputLatency(device->GetInputLatency());
+    stream->SetOutputLatency(device->GetOutputLatency());
+}
+
 void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
     const std::shared_ptr<Player> before = GetPlayer();
     if (!inPlayer && !before) return;

@@ -100,6 +100,11 @@ void AudioPlaybackStream::PassThroughRecordingFinishedGate(boost::intrusive_ptr<
     FollowRecording(*recording);
 }
 
+boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreatePostMessageOnRecordingQueueMessage(
+    boost::intrusive_ptr<RealtimeMessage> inMessage) {
+    return new PostMessageToQueueMessage(std::move(inMessage), GetMessageQueue());
+}
+
 // ---- The message
 
 AudioPlaybackStream::RecordMessage::RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream)

@@ -128,6 +128,10 @@ void AudioPlaybackStream::PrepareBlock() {
     mBlock = mBlocks.emplace_back(std::make_unique<Block>(channels, length)).get();
 }
 
+int AudioPlaybackStream::GetNumSources() const {
+    return static_cast<int>(mQueues->entries.GetCount());
+}
+
 void AudioPlaybackStream::ResetPrefetch(int, int inSource) {
     if (Reader* const reader = mQueues->GetReader(inSource)) reader->Renew();
 }

@@ -100,6 +100,7 @@ public:
     std::shared_ptr<Player> GetPlayer() const;     // empty at first
     bool CanBeRendered(float inSampleRate) const;  // whatever the device: its streams resample
     void SetAudioStreamWritesDirectlyToDeviceStreams(bool inWrites) { mStreamWritesToDevice = inWrites; }
+    void RegisterPlaybackStream(boost::intrusive_ptr<PlaybackStream>);  // tells it about the device
     /// Empty: none. Returns when no cycle uses the old one any more.
     void ConnectToPlayer(std::shared_ptr<Player>);
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetInputStream() const;  // null without a device

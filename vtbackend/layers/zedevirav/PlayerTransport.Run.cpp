@@ -86,7 +86,8 @@ bool PlayerTransport::Run::TakeLatency() {
     const auto device = lumaudiodevice::GetCurrentDevice();
     if (!device || !mTransport.mAudioMaster) return true;
     const bool isMeasured = lumaudiodevice::IsLatencyMeasured();  // first
-    mOutputLatency = device->GetOutputLatency();
+    mTransport.mAudioMaster->SetInputLatency(device->GetInputLatency());
+    mTransport.mAudioMaster->SetOutputLatency(device->GetOutputLatency());
     return isMeasured;
 }
 
@@ -401,7 +402,7 @@ void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std
     if (isJump) ioOutput.Forget();
     if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
     mIsReverse = order->IsReverse();
-    const std::int64_t latency = ToPlayed(mOutputLatency);
+    const std::int64_t latency = mTransport.mAudioMaster ? ToPlayed(mTransport.mAudioMaster->GetOutputLatency()) : 0;
     MoveStreams(isJump, latency);
     if (!CanGoOn(inSamples)) return;
     ioOutput.SetSpeed(std::abs(static_cast<double>(order->speed)));

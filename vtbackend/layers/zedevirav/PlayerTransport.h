@@ -191,7 +191,6 @@ private:
     vidavad::threads::Gate mServed{true};  ///< closed while the playback thread looks after the streams
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
     std::atomic<std::int64_t> mAwaitedSamples{0};
-    std::atomic<std::int64_t> mOutputLatency{0};  ///< of the device; 0 when the master is no audio
 
     std::atomic<bool> mMustBeHeard{true};  ///< nothing has been heard since a start, a pause or a lead-in
     /// Samples that are rendered before the next one is heard. The device waits for it.

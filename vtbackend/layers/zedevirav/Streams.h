@@ -147,6 +147,7 @@ public:
     /// Renders the first ones of them, and returns how many. 0: not now. Between two cycles.
     virtual std::int64_t RenderLeadIn(std::int64_t, std::int64_t inCount) { return inCount; }
     virtual void UpdateAutomation(std::int64_t) {}
+    virtual void BroadcastEndTimeChanged() {}  // nobody listens
     void BroadcastStreamReadySignal();
     void BroadcastStoppedSignal();  // once a run, however often it is called
     bool IsStreamReady() const { return mStreamReady == 1; }
@@ -308,6 +309,7 @@ public:
     /// there, and silent.
     /// While looping it goes on at the loop's start. Without sources there is silence.
     bool GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
+    int GetNumSources() const;
     virtual void ResetPrefetch(int inReserved, int inSource);  // its media has changed. The render side too
     /// How far ahead of the playing position the source is read from.
     void SetInitialDelay(int inSource, std::int64_t);
@@ -315,6 +317,7 @@ public:
     virtual PlayListData GetPlayList() const;  // that of its first source, which a player follows
     void SetHandleReverseAndAutoFades(bool inHandles) { mHandlesReverse = inHandles; }  // false at first
 
+    bool TakesRecordingInput() const { return true; }
     void SetInputSource(boost::intrusive_ptr<AudioInputSource> inSource) { mInputSource = std::move(inSource); }
     boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
     /// Recorded samples have no gaps in their file, wherever they lie. False: the disk has not taken the earlier ones
@@ -334,12 +337,22 @@ public:
     virtual bool IsArmedForRecord() const { return CanRecord(); }
     virtual bool WantsAllAvailableInputs() const { return false; }
     virtual boost::intrusive_ptr<RealtimeMessage> CreateRecordMessage() { return new RecordMessage(this); }
+    /// Brings a record message to the queue where those of this recording run.
+    boost::intrusive_ptr<RealtimeMessage> CreatePostMessageOnRecordingQueueMessage(
+        boost::intrusive_ptr<RealtimeMessage>);
     /// Returns when a recording that was stopped is over: written, and told to the stream. The queue is not needed.
     virtual void PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue);
+    boost::intrusive_ptr<AudioPlaybackStream> GetRecordingMessageQueueControlStream() { return this; }
     std::int64_t GetCurrentRenderPosition() const { return mRenderPosition; }
     /// Whether the block joins the one before, and the one behind it; where not, it is faded.
     void GetFadeInOutScrubRequest(std::int64_t inPosition, std::int64_t inCount, bool& outFadeIn, bool& outFadeOut,
                                   float& ioSpeed);
+    void SetInputLatency(std::int64_t inSamples) { mInputLatency = inSamples; }
+    std::int64_t GetInputLatency() const { return mInputLatency; }
+    void SetOutputLatency(std::int64_t inSamples) { mOutputLatency = inSamples; }
+    std::int64_t GetOutputLatency() const { return mOutputLatency; }
+    void SetIsMME(bool inIs) { mIsMME = inIs; }
+    bool IsMME() const { return mIsMME; }  // false on Linux
 
     void RecordPending() override;
     void StopRecord() override;
@@ -389,7 +402,8 @@ private:
     std::vector<std::unique_ptr<Block>> mBlocks;  // the render side may still use an earlier one
     std::atomic<Block*> mBlock{nullptr};          // null until it is started
     std::atomic<bool> mHandlesReverse{false};
-    bool mCanPunchIn = false, mCanPunchOut = false;
+    bool mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
+    std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};
     std::int64_t mJoinedPosition = kInvalidPunchTime;  // where the scrubbed block before ended
 
     boost::intrusive_ptr<AudioInputSource> mInputSource;
