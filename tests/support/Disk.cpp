@@ -4,12 +4,14 @@
 #include <unistd.h>
 #include <atomic>
 #include <cstdio>
+#include <thread>
 
 namespace test {
 
 namespace {
 
 std::atomic<Disk*> sDisk{nullptr};
+std::atomic<int> sCalls{0};
 thread_local bool tIsSystemsTurn = false;
 
 template <class Call>
@@ -53,12 +55,20 @@ int Disk::Remove(const char* inPath) {
     return AskSystem([&] { return ::unlink(inPath); });
 }
 
-Disk* Disk::Get() {
-    return tIsSystemsTurn ? nullptr : sDisk.load();
-}
-
 void Disk::Set(Disk* inDisk) {
     sDisk = inDisk;
+    while (!inDisk && sCalls > 0) std::this_thread::yield();
+}
+
+Disk::Call::Call() : mDisk(nullptr) {
+    if (tIsSystemsTurn || !sDisk) return;
+    ++sCalls;  // first: from here on it stays
+    mDisk = sDisk;
+    if (!mDisk) --sCalls;
+}
+
+Disk::Call::~Call() {
+    if (mDisk) --sCalls;
 }
 
 }  // namespace test

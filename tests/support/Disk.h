@@ -22,10 +22,23 @@ public:
     virtual int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken);
     virtual int Remove(const char* inPath);
 
-    /// Who stands in for the system in the next call of this thread; null: nobody.
-    static Disk* Get();
-    /// The test keeps it until nobody uses it any more. Null: the system's again.
+    /// Null: the system's again, once all that the last one was asked for is done. So a disk may end with this call.
     static void Set(Disk* inDisk);
+
+    /// Who stands in for the system in one call of this thread; null: nobody.
+    class Call {
+    public:
+        Call();
+        ~Call();
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+
+        explicit operator bool() const { return mDisk != nullptr; }
+        Disk* operator->() const { return mDisk; }
+
+    private:
+        Disk* mDisk;
+    };
 };
 
 }  // namespace test

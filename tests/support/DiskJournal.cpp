@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 #include <random>
+#include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -44,7 +45,7 @@ DiskJournal::~DiskJournal() {
 }
 
 void DiskJournal::Stop() {
-    if (Get() == this) Set(nullptr);
+    if (!std::exchange(mIsStopped, true)) Set(nullptr);
 }
 
 void DiskJournal::TakeSnapshot() {

@@ -82,6 +82,7 @@ private:
     std::vector<int> mHeldFiles;
     std::set<FileNumber> mWrittenFiles;  // by those whose writes we see
     FileNumber mLastFile = 0;
+    bool mIsStopped = false;
 };
 
 }  // namespace test

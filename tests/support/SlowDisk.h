@@ -29,7 +29,6 @@ private:
     std::mutex mMutex;
     std::condition_variable mChanged;
     std::uint64_t mRound = 0;
-    int mSyncs = 0;
     bool mIsSlow = true;
 };
 

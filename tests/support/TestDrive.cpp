@@ -221,7 +221,7 @@ void WatchDisks() {
 #define WATCH_CHANGE(standIn, mayCall, result, name, parameters, arguments)                          \
     extern "C" [[gnu::weak]] result name parameters {                                                \
         static auto* const next = reinterpret_cast<result(*) parameters>(::dlsym(RTLD_NEXT, #name)); \
-        if (test::Disk* const disk = test::Disk::Get()) return disk->standIn;                        \
+        if (const test::Disk::Call disk; disk) return disk->standIn;                                 \
         return mayCall ? next arguments : -1;                                                        \
     }
 
@@ -256,8 +256,10 @@ extern "C" int open(const char* inPath, int inFlags, ...) {
     const auto rights = static_cast<mode_t>(va_arg(more, int));  // without them it holds anything, and nobody looks
     va_end(more);
     const bool isNameless = (inFlags & O_TMPFILE) == O_TMPFILE;
-    if (test::Disk* const disk = isNameless || (inFlags & O_CREAT) != 0 ? test::Disk::Get() : nullptr)
-        return isNameless ? disk->CreateWithoutName(inPath) : disk->Create(inPath, inFlags, rights);
+    if (isNameless || (inFlags & O_CREAT) != 0) {
+        if (const test::Disk::Call disk; disk)
+            return isNameless ? disk->CreateWithoutName(inPath) : disk->Create(inPath, inFlags, rights);
+    }
     return MayCall(inPath) ? next(inPath, inFlags, rights) : -1;
 }
 
