@@ -47,14 +47,14 @@ std::vector<File> FindFiles(const UTF16String& inFolder, const UTF16String& inPr
     }
 }
 
-/// Where locks don't work every file seems free, also one that we just opened: nobody can tell then.
-bool IsHeldByNobody(const File& inFile) {
-    if (!inFile.IsFreeToWrite()) return false;
+/// Held until it is gone, or a program that starts just now could still begin to write audio into it. Where locks don't
+/// work every file seems free, also one that we hold: nobody can tell then.
+void DeleteUnlessHeld(const File& inFile) {
     try {
-        const IPlatformByteStream own(inFile);
-        return !inFile.IsFreeToWrite();
+        const OPlatformByteStream own(inFile, kOpen_Exclusive);
+        if (!inFile.IsFreeToWrite()) fileutils::DeleteAFile(inFile);
     } catch (const file_exception&) {
-        return false;
+        // Somebody else has it.
     }
 }
 
@@ -84,12 +84,13 @@ void DeleteLeftoverTempFiles(const UTF16String& inFolder, const UTF16String& inP
         wanted.insert(note.GetIdentity());
     }
     for (const File& file : files)
-        if (!wanted.contains(file.GetIdentity()) && IsHeldByNobody(file)) fileutils::DeleteAFile(file);
+        if (!wanted.contains(file.GetIdentity())) DeleteUnlessHeld(file);
 }
 
+/// In a new note each time: others may just be about to delete the old one, which told of nothing until now.
 void NoteRecoveryFolder(const UTF16String& inFolder, const UTF16String& inPrefix, const UTF16String& inRecoveryFolder) {
-    for (const File& note : FindFiles(inFolder, inPrefix))
-        if (IsNote(note) && ReadNote(note) == inRecoveryFolder) return;
+    std::vector<File> older = FindFiles(inFolder, inPrefix);
+    std::erase_if(older, [&](const File& i) { return !IsNote(i) || ReadNote(i) != inRecoveryFolder; });
     try {
         const vidavad::UTF8String path = ToNativePath(inRecoveryFolder);
         const File note(Dir(inFolder), inPrefix + vidavad::utility::Guid::CreateUnique().AsString() + kNoteExtension);
@@ -98,6 +99,7 @@ void NoteRecoveryFolder(const UTF16String& inFolder, const UTF16String& inPrefix
             stream.WriteBlock(path.data(), path.size());
             stream.Close();
         });
+        for (const File& file : older) fileutils::DeleteAFile(file);
     } catch (const file_exception&) {
         // Without it the next run may take the audio for forgotten, should this one crash.
     }

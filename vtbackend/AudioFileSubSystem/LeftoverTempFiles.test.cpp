@@ -2,7 +2,9 @@
 
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
+#include "support/Disk.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioTempFileWriter.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -86,4 +88,41 @@ TEST(LeftoverTempFiles, AudioThatWaitsForItsRecoveryStaysWhateverTheFolderIsCall
     std::string read(5, ' ');
     EXPECT_EQ(file->SeekRead(0, 5, read.data()), 5u);
     EXPECT_EQ(read, "audio");
+}
+
+/// What is written into a file without a name is gone when the program is killed.
+TEST(LeftoverTempFiles, WhoeverTidiesUpTakesNoFileFromAProgramThatJustStarts) {
+    if (test::RunAsOrdinaryUser()) return;
+    const test::TempFolder folder;
+    const fs::path path = folder.Path() / MakeName();
+    test::WriteFile(path.u16string(), {});
+    struct OtherProgram : test::Disk {  // has just made the file
+        explicit OtherProgram(fs::path inPath) : path(std::move(inPath)) { Set(this); }
+        ~OtherProgram() override { Set(nullptr); }
+        int Remove(const char* inPath) override {
+            EXPECT_THROW(vtb::AudioTempFileWriter(File(path.u16string())), vidavad::filesupport::file_exception);
+            return Disk::Remove(inPath);
+        }
+        const fs::path path;
+    };
+    {
+        const OtherProgram program(path);
+        DeleteLeftoverTempFiles(folder.Path().u16string(), AudioFileSystem::GetTempFileNamePrefix());
+    }
+    EXPECT_FALSE(fs::exists(path));
+}
+
+/// The recovery folder had one of an earlier run, which told of nothing any more.
+TEST(LeftoverTempFiles, WhoeverTidiesUpTakesNoNoteFromAProgramThatJustStarts) {
+    if (test::RunAsOrdinaryUser()) return;
+    const test::TempFolder folder;
+    const std::u16string temp = folder.Path().u16string(), prefix = AudioFileSystem::GetTempFileNamePrefix();
+    const auto getNotes = [&] { return vidavad::filesupport::Dir(temp).GetFiles(); };
+    NoteRecoveryFolder(temp, prefix, u"/recovery");
+    const auto old = getNotes();
+    NoteRecoveryFolder(temp, prefix, u"/recovery");
+    const auto now = getNotes();
+    ASSERT_EQ(old.size(), 1u);
+    ASSERT_EQ(now.size(), 1u);
+    EXPECT_FALSE(old[0] == now[0]);
 }
