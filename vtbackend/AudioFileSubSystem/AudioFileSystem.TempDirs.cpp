@@ -48,7 +48,8 @@ TempDrive Measure(TempDrive inDrive) {
     const Volume volume = GetVolume(inDrive.rootPath);
     const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
     inDrive.freeSpace = std::max<std::int64_t>(static_cast<std::int64_t>(volume.free) - untouched, 0);
-    inDrive.isThere = Dir(inDrive.directory).Exists();
+    // Else it isn't mounted, and its folder, if there is one, lies on another.
+    inDrive.isThere = volume.root == inDrive.rootPath && Dir(inDrive.directory).Exists();
     inDrive.hasLongFiles = volume.hasLongFiles;
     return inDrive;
 }

@@ -13,6 +13,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -192,6 +193,20 @@ TEST(TempDirs, WorkOnceAMissingFolderIsThere) {
     const auto file = AudioFileSystem::AudioFileCreate(0, false);
     EXPECT_NE(file->GetBlockBegin(), kNoBlock);
     EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), vtb::perf::GetAFSBlockSize() / 1024);
+}
+
+/// It would fill the disk that has the folder, and be out of sight once the drive is back.
+TEST(TempDirs, NoAudioGoesIntoTheFolderOfADriveThatIsNotMounted) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    for (const char* name : {"a", "b"}) std::filesystem::create_directory(store.Folder().Path() / name);
+    const test::TestVolume disk(store.Folder() / "b");
+    std::optional<test::TestVolume> stick(std::in_place, store.Folder() / "a");
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.Folder() / "a", store.Folder() / "b", {}, {}, false));
+    stick.reset();
+    EXPECT_FALSE(AudioFileSystem::GetTempDrives()[0].isThere);
+    const auto file = AudioFileSystem::AudioFileCreate(0, false);
+    EXPECT_EQ(file->SeekWrite(0, 5, "audio", false), 5u);
+    EXPECT_EQ(CountFiles(store.Folder() / "b"), 1u);
 }
 
 /// One that doesn't tell its size says so when it refuses a block.
