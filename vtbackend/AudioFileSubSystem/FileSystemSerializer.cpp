@@ -53,10 +53,24 @@ FileSystemSerializer::Record MakeRecord(const VirtualAudioBlock& inBlock) {
     return {inBlock.sourceIndex, inBlock.sourceBlock, inBlock.byteCount, inBlock.flags, inBlock.next};
 }
 
-/// Links above all: what they lead to is not ours to write.
+/// Links above all: what they lead to is not ours to write. One that is missing may be made by another program now.
 void DeleteForeignFiles(std::initializer_list<File> inFiles) {
-    for (const File& file : inFiles)
-        if (!file.IsOwn()) fileutils::DeleteAFile(file);
+    for (const File& file : inFiles) {
+        vidavad::filesupport::DeleteLink(file);
+        if (file.Exists() && !file.IsOwn()) fileutils::DeleteAFile(file);
+    }
+}
+
+/// A program that starts or ends in the same folder just now may make or delete them at any step.
+std::unique_ptr<LoggedFile> OpenBlockTable(const File& inFile, const File& inLog) {
+    constexpr int kMostTries = 10;
+    for (int i = 1;; ++i) {
+        try {
+            return std::make_unique<LoggedFile>(inFile, inLog, kHeaderSize);
+        } catch (const vidavad::filesupport::file_exception& error) {
+            if ((error.GetErrno() != EEXIST && error.GetErrno() != ENOENT) || i == kMostTries) throw;
+        }
+    }
 }
 
 std::unique_ptr<RecoveryFileReader> ReadList(const File& inFile) {
@@ -102,7 +116,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     try {
         const File blocks = GetFile(inFolder, kBlockTable), log = GetFile(inFolder, kLog);
         if (!inKeepBlocks) DeleteForeignFiles({blocks, log});
-        mBlockTable = std::make_unique<LoggedFile>(blocks, log, kHeaderSize);
+        mBlockTable = OpenBlockTable(blocks, log);
         if (!inKeepBlocks) {
             // First those without which the others mean nothing: a failure in between leaves nothing to recover.
             for (const File& file : {GetFile(inFolder, kFileList), GetFile(inFolder, kSettings)})

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 
 #include "support/AudioStore.h"
+#include "support/Disk.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "support/NoMemory.h"
@@ -18,6 +19,8 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <functional>
+#include <optional>
 #include <thread>
 
 #include <sys/resource.h>
@@ -186,6 +189,46 @@ TEST(FileSystemSerializer, AListThatFoundNoMemoryIsStillWrittenBeforeTheTable) {
         const PropList* const list = reader.GetRecoveryPropList();
         ASSERT_TRUE(list && list->GetValue("File", written));
         ASSERT_EQ(written, blocks);
+    }
+}
+
+/// Two programs in one folder would lose the audio of both in a crash, and so would one that thinks it can't use any.
+TEST(FileSystemSerializer, ProgramsThatStartAtTheSameTimeHaveFoldersOfTheirOwn) {
+    struct OtherProgram : test::Disk {
+        OtherProgram(const std::function<void()>& inAct, int inSteps) : act(inAct), steps(inSteps) { Set(this); }
+        ~OtherProgram() override { Set(nullptr); }
+        int Create(const char* inPath, int inFlags, mode_t inRights) override {
+            if (steps-- == 0) act();
+            const int file = Disk::Create(inPath, inFlags, inRights);
+            if (steps-- == 0) act();
+            return file;
+        }
+        int Remove(const char* inPath) override {
+            if (steps-- == 0) act();
+            return Disk::Remove(inPath);
+        }
+        const std::function<void()> act;
+        int steps;
+    };
+    const test::ManualClock clock;
+    for (const bool isOtherEnding : {false, true}) {
+        for (int steps = 0, stepsLeft = -1; stepsLeft < 0; ++steps) {
+            SCOPED_TRACE(testing::Message() << (isOtherEnding ? "ends" : "starts") << " at step " << steps);
+            const test::TempFolder folder;
+            const std::u16string path = folder.Path().u16string();
+            const auto start = [&](FileSystemSerializer& ioProgram) {
+                return ioProgram.Initialize(path) ? ioProgram.AreOnDiskWithAudio(0) : std::optional<bool>();
+            };
+            FileSystemSerializer program, other;
+            std::optional<bool> hasOther;
+            if (isOtherEnding) start(other);
+            const auto act = [&] { isOtherEnding ? other.Terminate() : void(hasOther = start(other)); };
+            OtherProgram disk(act, steps);
+            const std::optional<bool> has = start(program);
+            stepsLeft = disk.steps;
+            EXPECT_TRUE(has.value_or(true) && hasOther.value_or(true)) << "one would lose all";
+            EXPECT_FALSE(has && hasOther) << "they share one";
+        }
     }
 }
 
