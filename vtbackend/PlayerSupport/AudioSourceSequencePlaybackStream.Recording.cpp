@@ -106,31 +106,34 @@ void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::
         mNextTime = kNone;
     }
     const std::int64_t start = inTime - (IsPlayedToMusic() ? heard.GetDelay() : 0), end = start + inCount;
+    bool isTaken = false;
     for (std::int64_t time = std::max<std::int64_t>(std::min(start, mNextTime), mHeardSince); time < end;) {
         const HeardTimeline::Piece piece = heard.Find(time);
         const std::int64_t next = std::min(piece.end, time < start ? start : end);
         const bool isPlaced = mWritePosition == kNone || (piece.isInLoop && !mJoinsPasses);
         const std::int64_t position = isPlaced ? piece.GetPosition(time) : mWritePosition.load();
         if (piece.isHeard && time >= start)
-            PutPlayedInput(inChannels, time - start, position, next - time);
+            isTaken |= PutPlayedInput(inChannels, time - start, position, next - time);
         else if (piece.isHeard && !isPlaced)
             mWritePosition += next - time;  // its track was gone
         time = next;
     }
     mNextTime = end;
+    if (!isTaken) PutAudioData(mWritePosition, 0, nullptr);
 }
 
-/// What lies outside the punch range or, because of the offset, before the document is left out.
-void AudioSourceSequencePlaybackStream::PutPlayedInput(float** inChannels, std::int64_t inStart,
+/// What lies outside the punch range or, because of the offset, before the document is left out. False when that is all.
+bool AudioSourceSequencePlaybackStream::PutPlayedInput(float** inChannels, std::int64_t inStart,
                                                        std::int64_t inPosition, std::int64_t inCount) {
     const std::int64_t punchIn = GetPunchInTime();
     const std::int64_t first = std::max({inPosition, mInputSourceOffset.load(), punchIn == kNone ? 0 : punchIn});
     const std::int64_t end = std::min(inPosition + inCount, GetPunchOutTime());
-    if (end <= first) return;
+    if (end <= first) return false;
     const std::int64_t skip = inStart + first - inPosition;
     for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + skip;
     if (!PutAudioData(first, end - first, mShiftedChannels.data())) MarkDroppedSamplesDuringRecording();
     mWritePosition = end;
+    return true;
 }
 
 // ---- Into the document, on the control thread

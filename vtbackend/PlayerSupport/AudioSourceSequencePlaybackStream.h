@@ -99,7 +99,7 @@ private:
 
     void CreateInputSource();
     bool IsPlayedToMusic() const;  // else nothing that comes in is left out
-    void PutPlayedInput(float** inChannels, std::int64_t inStart, std::int64_t inPosition, std::int64_t inCount);
+    bool PutPlayedInput(float** inChannels, std::int64_t inStart, std::int64_t inPosition, std::int64_t inCount);
     vidavad::value_range<std::int64_t> GetLoopOfTake() const;  // empty unless each pass goes over the one before
     std::int64_t GetReserveEnd(std::int64_t inEnd) const;
     void OnAudioInputSourceReady(const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile);

@@ -432,6 +432,27 @@ TEST_F(DocumentRecordingThreads, ATimedTakeMayBeTriedAgain) {
     }
 }
 
+/// Who saves then has it in his file, and a crash costs nothing of it.
+TEST_F(DocumentRecordingThreads, AllOfItIsInTheDocumentWhileItPausesOrHasPunchedOut) {
+    constexpr std::int64_t kCount = 20000;
+    for (const bool isPunchedOut : {false, true}) {
+        SCOPED_TRACE(isPunchedOut);
+        result.reset();
+        const unsigned seed = isPunchedOut ? 5 : 7;
+        const Channels before = test::ReadAll(*document), input{MakeNoise(50000, seed), MakeNoise(50000, seed + 1)};
+        player->SetPosition(0);
+        if (isPunchedOut) Stream().SetPunchOutTime(kCount);
+        player->Record();
+        Run(kCount, 1000, input);
+        if (!isPunchedOut) player->Pause();
+        Run(10000, 1000, input);
+        const Channels expected = Overwrite(before, input, 0, kCount, 0);
+        store.PumpUntil([&] { return test::Read(*document, 0, kLength) == expected; });
+        EXPECT_TRUE(player->IsRecording());
+        player->StopSynchronous(true, true);
+    }
+}
+
 /// Nobody waits for its first cycles, which tell how long the way through it is.
 TEST_F(DocumentRecordingThreads, BeginsWhenTheDeviceKnowsItsLatency) {
     struct Device : lumaudiodevice::CycleDevice {

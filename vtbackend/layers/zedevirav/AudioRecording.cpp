@@ -41,6 +41,7 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
         if (isKept) Append(inCount, inChannels, inPosition - mStart - mPassed);
         mPassed += inCount;
     }
+    if (!mIsEnding && inCount == 0 && mLast->size > 0 && mFreeCount > 0) TakeNextBuffer(mPassed, mLast->shift);
     mIsPutting.store(false, std::memory_order_release);
     if (mFilled > 0) ServiceThread::ForRecording().Wake();
     return isKept;

@@ -41,7 +41,7 @@ public:
     AudioRecording& operator=(const AudioRecording&) = delete;
 
     // ---- The render side, one thread at a time
-    /// False: there is no room.
+    /// False: there is no room. Without samples, nothing comes for now, and what has come is written however little.
     bool Put(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels);
 
     // ---- The control side
