@@ -166,8 +166,8 @@ void VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
         isCancelled = inUnit->cancelled;
         if (started)
             mReadersInFlight.insert(inUnit->reader);
-        else
-            mAsyncReads.erase(inUnit);
+        else if (mAsyncReads.erase(inUnit) == 0)
+            return;  // the reader has answered all the same, or nobody waits any more
     }
     if (!started) return QueueVideoFrameRead(inUnit);
     if (isCancelled) TakeBackAsyncReads();  // just before the reader knew of it
@@ -201,8 +201,7 @@ void VideoPrefetchController::TakeBackAsyncReads() {
 void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered) {
     {
         const vidavad::threads::ScLock lock(mLock);
-        mAsyncReads.erase(inUnit);
-        if (inUnit->cancelled) return;
+        if (mAsyncReads.erase(inUnit) == 0) return;  // nobody waits for it, or not for this reader any more
         mRunning.insert(inUnit);
     }
     Deliver(inUnit, mShowReadTimes, !inDelivered);

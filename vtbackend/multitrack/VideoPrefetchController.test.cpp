@@ -300,6 +300,25 @@ TEST_F(VideoPrefetchControllerThreads, APictureComesThatIsAskedForWhileThoseOfAn
     EXPECT_EQ(left.calls, 0);
 }
 
+/// Else a second answer would go to a frame that has the next picture by then.
+TEST_F(VideoPrefetchControllerThreads, AReaderThatAnswersAndRefusesIsAskedOnce) {
+    struct RefusingReader : VideoReader {
+        bool ReadVideoFrameAsync(int inFrame, VideoFrame*, VideoFrameReadCallback inCallback) override {
+            inCallback(inFrame, nullptr);
+            return false;
+        }
+    };
+    const boost::intrusive_ptr<RefusingReader> refusing(new RefusingReader);
+    refusing->isAsync = true;
+    const auto controller = MakeController();
+    controller->SetMediaReader(refusing);
+    Request request;
+    controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
+    controller->WaitForPendingQueueLevel(0);
+    EXPECT_EQ(request.calls, 1);
+    EXPECT_TRUE(request.GetContent().IsBlackFrame());
+}
+
 TEST_F(VideoPrefetchControllerThreads, TheNextPictureComesWhateverReadersAndViewersThrow) {
     reader->isAsync = true;
     const auto controller = MakeController();
