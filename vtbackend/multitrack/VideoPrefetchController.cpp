@@ -166,10 +166,10 @@ void VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
         isCancelled = inUnit->cancelled;
         if (started)
             mReadersInFlight.insert(inUnit->reader);
-        else if (mAsyncReads.erase(inUnit) == 0)
-            return;  // the reader has answered all the same, or nobody waits any more
+        else if (mAsyncReads.erase(inUnit) > 0)  // else the reader has answered all the same, or nobody waits any more
+            mDeferredReads.push_back(inUnit);    // whoever cancels finds it in one place or the other
     }
-    if (!started) return QueueVideoFrameRead(inUnit);
+    if (!started) return StartReadTaskIfNeeded();
     if (isCancelled) TakeBackAsyncReads();  // just before the reader knew of it
 }
 
@@ -211,7 +211,6 @@ void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, b
 void VideoPrefetchController::QueueVideoFrameRead(const UnitPtr& inUnit) {
     {
         const vidavad::threads::ScLock lock(mLock);
-        if (inUnit->cancelled) return;
         mDeferredReads.push_back(inUnit);
     }
     StartReadTaskIfNeeded();
