@@ -179,7 +179,9 @@ AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSour
     AudioSourceChannelSelectionInfo audio;
     audio.blocks.reset(new AudioSourceBlockMap);
     if (!channel || !ReadPieces(inList, ioSources, *audio.blocks)) return nullptr;
-    channel->AddAudioSourceBlocks(audio, true);
+    // A take may have lost its last moments before what follows it: then these are silent.
+    if (!audio.blocks->empty()) channel->ExtendSilence(audio.blocks->begin()->first);
+    channel->AddAudioSourceBlocks(audio, false);
     for (std::size_t i = 0; const PropList* const take = inList.GetSubList(GetTakeKey(i)); ++i)
         PutLastMoments(*take, ioSources, *channel);
     return channel;

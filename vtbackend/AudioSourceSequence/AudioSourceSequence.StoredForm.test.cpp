@@ -221,6 +221,28 @@ TEST(StoredDocuments, KeepTheirAudioWhenThereIsNoMemoryToRestoreThem) {
     }
 }
 
+/// What was copied there would be shorter than what somebody chose.
+TEST(StoredDocuments, HaveNoHoleWhereATakeLostItsLastMomentsBeforeOtherAudio) {
+    test::DocumentStore store;
+    const Channels audio = MakeChannels(1, 1000);
+    const auto document = test::MakeDocument(audio);
+    ASSERT_TRUE(document->AddAudio(test::MakeSelection(audio, 1000), false));
+    for (const std::int64_t lost : {100, 1000}) {
+        SCOPED_TRACE(lost);
+        PropList list;
+        document->SerializeOut(list);
+        list.GetSubList("SourceChannels_0")->SetValue("SourceSampleOffset", std::vector<std::int64_t>{lost, 0});
+        const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+        ASSERT_TRUE(restored);
+        EXPECT_EQ(test::Read(*restored, 1000, 1000), audio);
+        AudioSelection part;
+        restored->CopyAllBlocksInTimeRange(part, 950, 1200);
+        SetStartOffsetOfSelection(part, 2000);
+        ASSERT_TRUE(restored->AddAudio(part, false));
+        EXPECT_EQ(restored->GetDuration(), 2250);
+    }
+}
+
 TEST(StoredDocuments, OfSomeChannelsComeBackToo) {
     test::DocumentStore store;
     const Channels audio = MakeChannels(3);
