@@ -184,7 +184,16 @@ void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChann
     MeasureNewChannels();
 }
 
-void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
+/// The only way to another format, or to other channels for what is recorded. Whoever holds the old one keeps it.
+bool AudioSourceSequence::ChangeFormat(const std::function<void()>& inChange) {
+    const EditLock lock(mChannelMapLock);
+    if (IsFormatHeld()) return false;
+    inChange();
+    MeasureNewChannels();
+    return true;
+}
+
+bool AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
                                bool inCopyMainComponent) {
     // The two documents are never locked at once, so crossing copies do not wait for each other.
     ChannelMap channels;
@@ -200,29 +209,28 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
     const AudioFilterComponentRack::Ptr rack =
         inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
 
-    {
-        const EditLock lock(mChannelMapLock);
+    const bool isCopied = ChangeFormat([&] {
         mAudioChanges.Note({0, GetDuration(), duration});
         StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
         mDuration = duration;
         mRoomEnd = 0;
         mChannels.swap(channels);
-        mOverviewScan.Want();
-        MeasureNewChannels();  // a scan that still runs for the source does nothing for us
-    }
+        mOverviewScan.Want();  // one that still runs for the source does nothing for us
+    });
+    if (!isCopied) return false;
     CreateComponents(AudioFormat::CreateDefaultAudioFormat(format.GetChannelCount(), format.GetSampleRate()));
     mEffectsRack = rack;
     if (inCopyMainComponent) CopyMainComponent(*inSource);
     TellAudioChanges();
+    return true;
 }
 
 bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioSelection& inAudio) {
     ChannelMap channels = CreateEmptyChannels(inFormat);
-    if (IsFormatHeld() || !IsInsertable(inAudio, channels)) return false;
+    if (!IsInsertable(inAudio, channels)) return false;
     const AudioFormat oldFormat = GetAudioFormat();
-    {
-        const EditLock lock(mChannelMapLock);
+    const bool isChanged = ChangeFormat([&] {
         const std::int64_t removed = GetDuration();
         SetFormat(inFormat);
         mChannels.swap(channels);
@@ -230,18 +238,17 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         ReplaceAudioPrivate(0, mDuration, inAudio, replaced);
         UpdateDuration();
         mAudioChanges.Note({0, removed, mDuration});
-        MeasureNewChannels();
-    }
+    });
+    if (!isChanged) return false;
     CreateComponents(inFormat);
     NotifyFormatChanged(oldFormat, inFormat);
     TellAudioChanges();
     return true;
 }
 
-void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
+bool AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
     const AudioFormat oldFormat = GetAudioFormat();
-    {
-        const EditLock lock(mChannelMapLock);
+    const bool isChanged = ChangeFormat([&] {
         zodedezezuriz::AudioChannelLayout layout;
         ChannelMap channels;
         for (const auto& [index, channel] : mChannels) {
@@ -253,10 +260,11 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
         }
         mChannels.swap(channels);
         StoreChannelLayout(layout);
-        MeasureNewChannels();
-    }
+    });
+    if (!isChanged) return false;
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());
+    return true;
 }
 
 }  // namespace vtb

@@ -123,11 +123,11 @@ void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
 }
 
 bool AudioSourceSequence::SetSampleRate(int inRate) {
-    mSampleRate = inRate;
-    {
-        const ReadLock lock(mChannelMapLock);
+    const bool isChanged = ChangeFormat([&] {
+        mSampleRate = inRate;
         for (const auto& [index, channel] : mChannels) channel->SetSpecEditSampleRate(inRate);
-    }
+    });
+    if (!isChanged) return false;
     if (mEffectsRack) mEffectsRack->SetSampleRate(inRate);
     return true;
 }

@@ -98,13 +98,13 @@ public:
     void TakeFade(const FadeParameters& inFade);  ///< the same for this fade alone
     ~AudioSourceSequence() override;
 
-    void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
+    // Whoever holds the format keeps it: then these three and SetSampleRate give false, with the document as it was.
+    bool Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
               bool inCopyMainComponent);
-    /// False, with the document as it was, when the audio does not fit the format, or somebody holds the old one. The
-    /// samples count at the new rate.
+    /// Also false when the audio does not fit the format. The samples count at the new rate.
     bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
     /// Relabels the channels that are there, in their order, as 0, 1, 2 and so on. Their audio stays.
-    void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
+    bool SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
     /// For CreateFromSerialized after a crash: an end in order deletes the audio. Gain, fades, effects and selections
     /// are not in it.
     void SerializeOut(vidavad::proplist::PropList& outList) const;
@@ -310,6 +310,7 @@ private:
 
     /// Runs an edit with the locks held, and announces it when it has succeeded.
     bool Edit(const std::function<bool(Change& outChange)>& inEdit);
+    bool ChangeFormat(const std::function<void()>& inChange);
     void NotifyRecordingDataAdded(std::int64_t inPosition, std::int64_t inCount);
     void PostNotice(void (*inNotify)(const Ptr& inDocument));
     void TellAudioChanges();

@@ -827,16 +827,22 @@ TEST_F(DocumentRecordingThreads, KeepsTheFormatOfItsDocumentUntilItsEnd) {
         for (auto& [index, entry] : converted) entry.sampleRate = 24000;
         return document->SetNewFormat(test::MakeFormat(2, 24000), converted);
     };
+    const auto other = test::MakeDocument({MakeNoise(kLength, 3)});
+    const std::function<bool()> changes[] = {convert, [&] { return document->SetSampleRate(44100); },
+                                             [&] { return document->SetChannelLayout(other->GetChannelLayout()); },
+                                             [&] { return document->Copy(other, {}, false, false); }};
+    const zodedezezuriz::AudioFormat format = document->GetAudioFormat();
     Stream().SetPunchInTime(kPunchIn);
     player->Record();
     for (int i = 0; i < 2; ++i) {
         Run(kPunchIn - 1000, 1000, {MakeNoise(kPunchIn, 5), MakeNoise(kPunchIn, 6)});
-        EXPECT_FALSE(convert());
+        for (const auto& change : changes) EXPECT_FALSE(change());
+        EXPECT_EQ(document->GetAudioFormat(), format);
     }
     player->StopSynchronous(true, true);
     ASSERT_TRUE(result);
     EXPECT_GT(result->length, 0);
-    EXPECT_TRUE(convert());
+    for (const auto& change : changes) EXPECT_TRUE(change());
 }
 
 /// Somebody normalizes it, and has the result before more of the take has come.
