@@ -118,7 +118,7 @@ void MultitrackSequencePlaybackStream::TrimRecordedClip(const AudioSourceSequenc
     const bool keepsLength = !inStream.IsPunchedOut() || inRecordedEnd == 0;
     const std::int64_t recorded = inRecordedEnd - clip->GetContentInPoint();
     const std::int64_t length = keepsLength ? std::max(recorded, inLengthBefore) : recorded;
-    clip->TrimEnd(length - clip->GetDuration());
+    clip->TrimTo(clip->GetStartTime(), clip->GetStartTime() + length);
 }
 
 // ---- Transport

@@ -678,6 +678,23 @@ TEST_F(SessionRecordingThreads, ATakeOverAClipReplacesWhatWasHeardThen) {
     }
 }
 
+TEST_F(SessionRecordingThreads, AClipThatGrowsWithATakeFadesOutAtItsNewEndAsFastAsBefore) {
+    const TrackPtr track = AddTrack();
+    track->SetInputPortID(1);
+    track->ArmForRecord(true);
+    const ClipPtr clip = AddClip(track, 0, 30000);
+    clip->ArmForRecord(true);
+    clip->SetFadeOutParams({.start = 28000, .end = 30000});
+    UseSession();
+    player->SetPosition(20000);
+    player->Record();
+    Run(40000, kBlock, {MakeNoise(40000, 71), MakeNoise(40000, 72)});
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(clip->GetDuration(), 59000);
+    EXPECT_EQ(clip->GetFadeOutParams().start, 57000);
+    EXPECT_EQ(clip->GetFadeOutParams().end, 59000);
+}
+
 TEST_F(SessionRecordingThreads, EveryTakeIsHeardWhenPlaybackStartsAgain) {
     const TrackPtr track = AddTrack();
     track->SetInputPortID(1);

@@ -298,7 +298,7 @@ void AudioClip::TrimEnd(std::int64_t inAmount, bool inAdjustFades) {
 
 void AudioClip::TrimTo(std::int64_t inStart, std::int64_t inEnd) {
     const std::int64_t shift = GetStartTime() - inStart, oldLength = GetDuration();
-    TrimStart(-shift, false);
+    if (shift != 0) TrimStart(-shift, false);
     TrimEnd(inEnd - GetEndTime(), false);
 
     FadeParameters fadeIn = GetFadeInParams(), fadeOut = GetFadeOutParams();

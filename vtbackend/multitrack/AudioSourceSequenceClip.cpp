@@ -221,9 +221,9 @@ void AudioSourceSequenceClip::OnAudioSourceSequenceRecordingDataAdded(boost::int
 /// One that was punched out ends there.
 bool AudioSourceSequenceClip::GrowTo(std::int64_t inDuration) {
     if (HasPunchOut() || GetPunchedOutManually()) return false;
-    const std::int64_t missing = inDuration - GetDuration();
-    if (missing > 0) TrimEnd(missing);
-    return missing > 0;
+    if (inDuration <= GetDuration()) return false;
+    TrimTo(GetStartTime(), GetStartTime() + inDuration);
+    return true;
 }
 
 void AudioSourceSequenceClip::OnAudioSourceSequenceFormatChanged(const AudioFormat& inFormat) {
