@@ -49,6 +49,10 @@ void AudioSourceSequenceClipPlaybackStream::SetInputLayout(const zodedezezuriz::
     mOrderedInput.resize(mInputOrder.size());
 }
 
+void AudioSourceSequenceClipPlaybackStream::FollowSession(const zedevirav::PlayOrder& inOrder) {
+    mSessionOrder.Change([&](zedevirav::PlayOrder& outOrder) { outOrder = inOrder; });
+}
+
 /// On a silent drive only the file itself gets to know its path.
 void AudioSourceSequenceClipPlaybackStream::OpenFile(PlayerAudioFileInterface& ioFile) {
     ioFile.Open(&ChooseFreePath);

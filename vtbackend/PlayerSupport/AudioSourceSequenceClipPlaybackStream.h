@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/rendering/RecordingStream.h"
 
@@ -18,6 +19,8 @@ public:
 
     /// The speakers in whose order the input comes. Unless they are those of the clip, channels keep their number.
     void SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
+    /// The take goes on as the session does.
+    void FollowSession(const zedevirav::PlayOrder& inOrder);
     void WriteAudioData(float** inChannels, std::int64_t inTime, std::int64_t inCount) override;
     void MarkDroppedSamplesDuringRecording() override;
     ClipPtr GetClip() const override;
@@ -28,8 +31,10 @@ public:
 private:
     void OpenFile(PlayerAudioFileInterface& ioFile) override;
     bool JoinsPlayback() const override { return true; }
+    zedevirav::PlayOrder MakePlayOrder() const override { return *mSessionOrder.Read(); }
 
     const ClipPtr mClip;
+    vidavad::threads::Published<zedevirav::PlayOrder> mSessionOrder;
     std::vector<std::uint64_t> mInputOrder;  // the input channel for each of the clip's; empty: by number
     std::vector<float*> mOrderedInput;
 };

@@ -155,16 +155,18 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
 }
 
 auto AudioSourceSequencePlaybackStream::GetLoopOfTake() const -> vidavad::value_range<std::int64_t> {
-    if (!IsLooping() || mJoinsPasses) return {};
+    const zedevirav::PlayOrder order = MakePlayOrder();
+    if (!order.Loops() || mJoinsPasses) return {};
     const std::int64_t punchIn = GetPunchInTime(), offset = mInputSourceOffset;
-    const std::int64_t start = std::max({GetLoopBackTime(), offset, punchIn == kNone ? 0 : punchIn});
-    return {start - offset, std::min(GetEndTime(), GetPunchOutTime()) - offset};
+    const std::int64_t start = std::max({order.loopBack, offset, punchIn == kNone ? 0 : punchIn});
+    return {start - offset, std::min(order.loopEnd, GetPunchOutTime()) - offset};
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
 /// them when these are nearly reached.
 std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd) const {
-    if (GetStopAtEndTime() && HasEndTime()) return GetEndTime() - mInputSourceOffset;
+    const zedevirav::PlayOrder order = MakePlayOrder();
+    if (order.stopsAtEnd && order.end != zedevirav::PlayOrder::kNoEnd) return order.end - mInputSourceOffset;
     if (IsStopPending() || !IsRecording() || GetLoopOfTake() != Take::Range()) return inEnd;
     constexpr std::int64_t kStepSeconds = 10, kLeastSeconds = 2;
     const std::int64_t rate = mDocument->GetSampleRate(), step = kStepSeconds * rate;

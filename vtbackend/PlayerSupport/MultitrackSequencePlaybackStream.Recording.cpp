@@ -91,10 +91,7 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetInputOnly(true);
     stream->SetMasterInputPortID(inTrack.GetInputPortID());
     stream->SetInputLayout(inTrack.GetAudioFormat().GetChannelLayout());
-    stream->SetLooping(IsLooping());
-    stream->SetLoopBackTime(GetLoopBackTime());
-    stream->SetStopAtEndTime(GetStopAtEndTime());
-    if (HasEndTime() || IsLooping()) stream->SetEndTime(GetEndTime());  // the session's, not that of the clip's audio
+    stream->FollowSession(MakePlayOrder());
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
     PlaceTake(*stream, *inClip);

@@ -107,9 +107,10 @@ void MultitrackSequencePlaybackStream::StopScrubbing() {
     if (IsPaused() && IsInputMonitoring()) SetInputMonitoring(true);
 }
 
-void MultitrackSequencePlaybackStream::SetStopAtEndTime(bool inStops) {
-    Playable::SetStopAtEndTime(inStops);
-    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->SetStopAtEndTime(inStops);
+void MultitrackSequencePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrder) {
+    AudioSequencePlaybackStream::FollowOrder(inOrder);
+    if (!IsRecording()) return;  // the last samples of a take come in as they were played
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->FollowSession(inOrder);
 }
 
 void MultitrackSequencePlaybackStream::Flush() {

@@ -42,7 +42,6 @@ public:
     void Unpause() override;
     void Stop(bool inNotify) override;
     void StopScrubbing() override;
-    void SetStopAtEndTime(bool inStops) override;
     void PreRollMedia() override;
     void StopSynchronous() override;
     void Flush() override;
@@ -70,6 +69,7 @@ public:
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
     bool HonorLoopOnContentDuration() const override;
+    void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
 
 private:
     using RecordingStreamPtr = boost::intrusive_ptr<AudioSourceSequenceClipPlaybackStream>;

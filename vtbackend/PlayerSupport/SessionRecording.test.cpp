@@ -731,8 +731,8 @@ TEST_F(SessionRecordingThreads, ATakeIsHeardAsSoonAsItHasEnded) {
     for (const bool loops : {false, true})
         for (const bool joins : {false, true})
             for (const bool hasAudio : {false, true}) {
-                SCOPED_TRACE(testing::Message() << (loops ? "in a loop" : "straight on") << (joins ? ", punched in" : "")
-                                                << (hasAudio ? ", over another" : ""));
+                SCOPED_TRACE(testing::Message() << (loops ? "in a loop" : "straight on")
+                                                << (joins ? ", punched in" : "") << (hasAudio ? ", over another" : ""));
                 const ClipPtr clip = hasAudio ? AddClip(track, 0, 70000) : AddArmedClip(track, 0);
                 clip->ArmForRecord(true);
                 player->SetLooping(loops);
@@ -777,6 +777,46 @@ TEST_F(SessionRecordingThreads, AfterACrashWhatWasRecordedInALoopOfTheSessionLie
         vidavad::proplist::PropList stored;
         document->SerializeOut(stored);
         Run(25000, kBlock, input);
+        player->StopSynchronous(true, true);
+        const auto restored = AudioSourceSequence::CreateFromSerialized(stored);
+        ASSERT_TRUE(restored);
+        test::ExpectSame(test::ReadAll(*restored), test::ReadAll(*document));
+    }
+}
+
+/// What had been written by then tells of the change.
+TEST_F(SessionRecordingThreads, AfterACrashATakeLiesWhereItWasHeardThoughTheLoopWasChangedMeanwhile) {
+    constexpr std::int64_t kBuffer = 20000;  // one that is written, and a little more
+    const TrackPtr track = AddTrack();
+    track->SetInputPortID(1);
+    track->ArmForRecord(true);
+    const ClipPtr clip = AddClip(track, 5000, 90000);
+    clip->ArmForRecord(true);
+    UseSession();
+    const Channels input{MakeNoise(50000, 71), MakeNoise(50000, 72)};
+    const auto document = clip->GetTrueAudioSourceSequence();
+    const auto runUntilWritten = [&] {
+        const auto getWritten = [&] {
+            const auto takes = document->GetAudioSourceChannel(0)->GetTakes();
+            return takes.empty() ? 0 : takes[0].count;
+        };
+        const std::int64_t before = getWritten();
+        Run(kBuffer, kBlock, input);
+        store.PumpUntil([&] { return getWritten() > before; });
+    };
+    player->SetLoopBackTime(10000);
+    for (const std::function<void()>& change :
+         {std::function<void()>([&] { player->SetLooping(false); }), {[&] { player->SetEndTime(60000); }}}) {
+        player->SetEndTime(80000);
+        player->SetLooping(true);
+        player->SetPosition(10000);
+        player->Record();
+        runUntilWritten();
+        change();
+        runUntilWritten();
+        vidavad::proplist::PropList stored;
+        document->SerializeOut(stored);
+        Run(50000, kBlock, input);
         player->StopSynchronous(true, true);
         const auto restored = AudioSourceSequence::CreateFromSerialized(stored);
         ASSERT_TRUE(restored);
