@@ -258,7 +258,7 @@ TEST_F(HostThreads, TheRoomAheadOfATakeIsNoSound) {
     const host::Media media = MakeMedia(), other = MakeMedia();
     const auto source = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
     media.document->BeginTake({{0, source}}, kRate);
-    media.document->ReserveRoom(10 * kRate);
+    media.document->ReserveRoom({{0, source}}, 10 * kRate);
     host::Paste(other, 0, 0, media, 0);
     EXPECT_EQ(GetMarkers(other).back(), 4 * kRate + GetMarkers(media).back());
 }

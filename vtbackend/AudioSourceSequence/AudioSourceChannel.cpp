@@ -104,6 +104,7 @@ AudioSourceChannel::Ptr AudioSourceChannel::CreateSnapshot(const Ptr& inOther) {
     const Ptr copy = CreateByCopy(inOther);
     copy->mSpecReader->TakeSettingsOf(*inOther->mSpecReader);
     std::vector<RunningTake> takes = inOther->GetTakes();  // after a crash a stored snapshot has all of them
+    for (RunningTake& take : takes) take.room = 0;
     const ScLocker lock(copy->mMutex, "vtb::AudioSourceChannel::CreateSnapshot");
     copy->mTakes = std::move(takes);
     return copy;
@@ -291,9 +292,11 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
             ExtendSilence(copy.end);
             PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
         }
-        if (isRunning)
-            mTakes[static_cast<std::size_t>(take - takes.begin())] = {copy.source, count, copy.start, copy.end + since,
-                                                                      copy.loop};
+        if (!isRunning) continue;
+        RunningTake& running = mTakes[static_cast<std::size_t>(take - takes.begin())];
+        running.start = copy.start;
+        running.end = copy.end + since;
+        running.passes = copy.passes;
     }
     for (const RunningTake& copy : inInfo.takes) KeepLaterPasses(copy, inRange, pieces, takes);
 }
@@ -340,13 +343,15 @@ std::int64_t AudioSourceChannel::GrowBlock(std::int64_t inStart, Piece inBlock, 
     return end;
 }
 
-void AudioSourceChannel::BeginTake(const RunningTake& inTake) {
+void AudioSourceChannel::BeginTake(RunningTake inTake) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::BeginTake");
-    const auto isPassBefore = [&](const RunningTake& inPass) {
-        return inPass.source->GetFile() == inTake.source->GetFile();
-    };
-    if (inTake.count > 0 && std::erase_if(mTakes, isPassBefore) == 0) return;  // it has ended
-    mTakes.push_back(inTake);
+    if (inTake.count == 0) return mTakes.push_back(inTake);
+    const auto before = std::ranges::find_if(
+        mTakes, [&](const RunningTake& inPass) { return inPass.source->GetFile() == inTake.source->GetFile(); });
+    if (before == mTakes.end()) return;  // it has ended
+    inTake.passes = before->GetPlace();
+    inTake.room = std::max<std::int64_t>(before->end + before->room - inTake.end, 0);
+    *before = inTake;
 }
 
 /// What joins the samples before it makes their block longer: a take is one, however often it grows.
@@ -372,7 +377,15 @@ Range AudioSourceChannel::GrowTake(const AudioSource::Ptr& inSource, const pk::P
         UpdatePeakDataRanges(mPeaks->AddPeaks(inPeaks));
     take->count += count;
     take->end = added.end;
+    take->room = std::max<std::int64_t>(take->room - count, 0);
     return added;
+}
+
+void AudioSourceChannel::ChangeTake(const AudioSource::Ptr& inSource,
+                                    const std::function<void(RunningTake&)>& inChange) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ChangeTake");
+    const auto take = std::ranges::find(mTakes, inSource, &RunningTake::source);
+    if (take != mTakes.end()) inChange(*take);
 }
 
 void AudioSourceChannel::EndTake(const AudioSource::Ptr& inSource) {
@@ -389,7 +402,7 @@ std::vector<RunningTake> AudioSourceChannel::GetTakes() const {
 void AudioSourceChannel::MoveTakes(std::int64_t inStart, std::int64_t inEnd, std::int64_t inCount) {
     const std::int64_t end = inStart + inCount;
     for (RunningTake& take : mTakes)
-        for (std::int64_t* const place : {&take.start, &take.end, &take.loop.start, &take.loop.end})
+        for (std::int64_t* const place : {&take.start, &take.end, &take.passes.start, &take.passes.end})
             *place = *place >= inEnd ? *place + end - inEnd : std::min(*place, end);
 }
 

@@ -15,6 +15,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -78,9 +79,10 @@ public:
     bool Trim(std::int64_t inAmount);  // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
     bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
-    void BeginTake(const RunningTake& inTake);
+    void BeginTake(RunningTake inTake);
     /// Puts in what has come to it, with the peaks of that, over what is there. Returns where; empty without the take.
     vidavad::value_range<std::int64_t> GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
+    void ChangeTake(const AudioSource::Ptr& inSource, const std::function<void(RunningTake&)>& inChange);
     void EndTake(const AudioSource::Ptr& inSource);
     std::vector<RunningTake> GetTakes() const;
 

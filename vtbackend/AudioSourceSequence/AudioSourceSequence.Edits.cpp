@@ -34,11 +34,13 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
     {
         const EditLock lock(mChannelMapLock);
         const FadeParameters fade = mFade.GetParameters();
+        const std::int64_t shown = GetDuration();
         Change change;
         const bool isEdited = inEdit(change);
         MeasureEditedAudio();
         if (!isEdited) return false;
-        if (mRoomEnd > 0) mRoomEnd += change.inserted - change.removed;
+        // The room ahead of a take goes with that, and what is put in behind it fills some.
+        if (mRoomEnd > 0) change.removed = change.inserted - (GetDuration() - shown);
         mAudioChanges.Note(change);
         isFadeMoved = mFade.GetParameters() != fade;
     }

@@ -74,7 +74,8 @@ void AudioSourceSequence::BeginTake(const TakeSources& inSources, std::int64_t i
     const EditLock lock(mChannelMapLock);
     for (const auto& [index, source] : inSources)
         if (const AudioSourceChannel::Ptr channel = FindChannel(index))
-            channel->BeginTake({source, inRecorded, inStart, inStart, inLoop});
+            channel->BeginTake(
+                {.source = source, .count = inRecorded, .start = inStart, .end = inStart, .loop = inLoop});
 }
 
 bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks) {
@@ -91,7 +92,8 @@ bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vect
         if (end == 0) return false;
         PadSilence();
         // No fade is meant for what is recorded over it; one that lies behind us was set for the take.
-        const Range over = start < mFade.GetParameters().end ? FindTake(inSources) : Range(start, end);
+        const RunningTake take = FindTake(inSources);
+        const Range over = start < mFade.GetParameters().end ? Range(take.start, take.end) : Range(start, end);
         mFade.Remove(over.start, over.end);
         mFade.Insert(over.start, over.end - over.start);
         RefreshSpectralCache(start, end);
@@ -105,15 +107,25 @@ bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vect
 
 auto AudioSourceSequence::GetPlaceOfTake(const TakeSources& inSources) const -> Range {
     const ReadLock lock(mChannelMapLock);
-    return FindTake(inSources);
+    return FindTake(inSources).GetPlace();
 }
 
-auto AudioSourceSequence::FindTake(const TakeSources& inSources) const -> Range {
+RunningTake AudioSourceSequence::FindTake(const TakeSources& inSources) const {
     for (const auto& [index, source] : inSources)
         if (const AudioSourceChannel::Ptr channel = FindChannel(index))
             for (const RunningTake& take : channel->GetTakes())
-                if (take.source == source) return {take.start, take.end};
+                if (take.source == source) return take;
     return {};
+}
+
+void AudioSourceSequence::ChangeTake(const TakeSources& inSources, const std::function<void(RunningTake&)>& inChange) {
+    for (const auto& [index, source] : inSources)
+        if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->ChangeTake(source, inChange);
+}
+
+void AudioSourceSequence::SetLoopOfTake(const TakeSources& inSources, const Range& inLoop) {
+    const EditLock lock(mChannelMapLock);
+    ChangeTake(inSources, [&](RunningTake& ioTake) { ioTake.loop = inLoop; });
 }
 
 void AudioSourceSequence::EndTake(const TakeSources& inSources) {
@@ -122,20 +134,23 @@ void AudioSourceSequence::EndTake(const TakeSources& inSources) {
         for (const auto& [index, source] : inSources)
             if (const AudioSourceChannel::Ptr channel = FindChannel(index)) channel->EndTake(source);
         const std::int64_t shown = GetDuration();
-        mRoomEnd = 0;
-        if (shown == mDuration) return;
-        RefreshSpectralCache(mDuration, shown);
-        mAudioChanges.Note({mDuration, shown - mDuration, 0});
+        UpdateDuration();
+        const std::int64_t left = GetDuration();
+        if (shown == left) return;
+        RefreshSpectralCache(left, shown);
+        mAudioChanges.Note({left, shown - left, 0});
     }
     TellAudioChanges();
 }
 
-void AudioSourceSequence::ReserveRoom(std::int64_t inEnd) {
+void AudioSourceSequence::ReserveRoom(const TakeSources& inSources, std::int64_t inEnd) {
     {
         const EditLock lock(mChannelMapLock);
         const std::int64_t shown = GetDuration();
         if (inEnd <= shown) return;
-        mRoomEnd = inEnd;
+        ChangeTake(inSources, [=](RunningTake& ioTake) { ioTake.room = inEnd - ioTake.end; });
+        UpdateDuration();
+        if (GetDuration() == shown) return;  // the take has ended
         RefreshSpectralCache(shown, inEnd);
         mAudioChanges.Note({shown, 0, inEnd - shown});
     }

@@ -114,6 +114,11 @@ std::int64_t AudioSourceSequence::GetLongestChannel() const {
 
 void AudioSourceSequence::UpdateDuration() {
     if (!mChannels.empty()) mDuration = GetLongestChannel();
+    std::int64_t roomEnd = 0;
+    for (const auto& [index, channel] : mChannels)
+        for (const RunningTake& take : channel->GetTakes())
+            if (take.room > 0) roomEnd = std::max(roomEnd, take.end + take.room);
+    mRoomEnd = roomEnd;
 }
 
 void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {

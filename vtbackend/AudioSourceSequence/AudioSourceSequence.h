@@ -179,11 +179,12 @@ public:
                    const vidavad::value_range<std::int64_t>& inLoop = {}, std::int64_t inRecorded = 0);
     /// Puts in what has come to the sources, over what is there. The peaks of that are by channel too.
     bool GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks);
-    /// From its first to its last sample; empty when it has ended.
+    void SetLoopOfTake(const TakeSources& inSources, const vidavad::value_range<std::int64_t>& inLoop);
+    /// From its first to its last sample, with the passes before; empty when it has ended.
     vidavad::value_range<std::int64_t> GetPlaceOfTake(const TakeSources& inSources) const;
     void EndTake(const TakeSources& inSources);
-    /// The document seems to be so long until a take ends, so that it need not grow with every piece of that.
-    void ReserveRoom(std::int64_t inEnd);
+    /// The document seems to be so long until the take ends, so that it need not grow with every piece of that.
+    void ReserveRoom(const TakeSources& inSources, std::int64_t inEnd);
     boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
         return mRecordingDataAdded.connect(inSlot);
     }
@@ -300,7 +301,8 @@ private:
     std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                           const GetPeriod& inGetPeriod) const;
     AudioSourceChannel::Ptr FindChannel(std::uint64_t inIndex) const;  // with mChannelMapLock held
-    Range FindTake(const TakeSources& inSources) const;                // the same
+    RunningTake FindTake(const TakeSources& inSources) const;          // the same
+    void ChangeTake(const TakeSources& inSources, const std::function<void(RunningTake&)>& inChange);  // the same
     std::vector<AudioSourceChannel::Ptr> GetChannels(std::uint64_t inBufferCount) const;
 
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
@@ -373,7 +375,7 @@ private:
 
     ChannelMap mChannels;                     // a key is the channel's position in the document
     mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
-    std::atomic<std::int64_t> mRoomEnd{0};    // 0 without a take; changed with the lock held
+    std::atomic<std::int64_t> mRoomEnd{0};    // ahead of takes, or 0; follows from the channels, as the duration does
     const std::shared_ptr<const void> mFormatHold = std::make_shared<char>();
     std::atomic<bool> mOffline{false};
     OfflineStatusSignal mOfflineStatusChanged;

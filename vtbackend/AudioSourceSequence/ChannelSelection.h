@@ -1,8 +1,8 @@
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/AudioSource.h"
 #include "vtbackend/AudioSourceSequence/DocumentFade.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakData.h"
+#include "vtbackend/AudioSourceSequence/RunningTake.h"
 #include "vtbackend/AudioSourceSequence/SelectedBlocks.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
@@ -15,15 +15,6 @@
 namespace vtb {
 
 class AudioSourceChannel;
-
-/// A recording that is under way, as it stands in one channel. Edits move its places as they move the samples.
-struct RunningTake {
-    AudioSource::Ptr source;                  // the channel of its file
-    std::int64_t count = 0;                   // of its samples that have come
-    std::int64_t start = 0;                   // of the first one
-    std::int64_t end = 0;                     // where the next one goes
-    vidavad::value_range<std::int64_t> loop;  // in which it goes on when nobody is left to move it, or empty
-};
 
 /// The blocks and peaks of one channel over [startTime, startTime + length). Copies share both.
 struct AudioSourceChannelSelectionInfo {

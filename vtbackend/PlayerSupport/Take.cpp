@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace vtb {
@@ -17,39 +16,27 @@ Take::Take(DocumentPtr inDocument, FilePtr inFile)
 Take::~Take() = default;
 
 auto Take::GetPlace() const -> Range {
-    if (mLastPlace) return *mLastPlace;
-    const Range place = mDocument->GetPlaceOfTake(mSources);
-    if (!mEarlierPasses) return place;
-    return {std::min(place.start, mEarlierPasses->start), std::max(place.end, mEarlierPasses->end)};
+    return mLastPlace ? *mLastPlace : mDocument->GetPlaceOfTake(mSources);
 }
 
-void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
+void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)
         if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
     mFirstPosition = inPosition;
-    mLoop = inLoop;
-    mDocument->BeginTake(mSources, inPosition, inLoop);
+    mDocument->BeginTake(mSources, inPosition, mLoop);
 }
 
 /// For the document, each pass is a take of its own: an undo brings back no more than belongs to the place.
-void Take::Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop) {
-    mEarlierPasses = GetPlace();
+void Take::Turn(const PlayerAudioFileInterface::WrittenAudio& inNext) {
     mShift = inNext.shift;
-    mLoop = inLoop;
     for (auto& [channel, source] : mSources) source = AudioSource::Create(source, source->GetCurrentChannelIndex());
-    mDocument->BeginTake(mSources, mFirstPosition + inNext.start + mShift, inLoop, inNext.start);
-}
-
-/// Who restores the document after a crash goes by the latest one.
-void Take::ChangeLoop(std::int64_t inRecorded, const Range& inLoop) {
-    mEarlierPasses = GetPlace();
-    mLoop = inLoop;
-    mDocument->BeginTake(mSources, mDocument->GetPlaceOfTake(mSources).end, inLoop, inRecorded);
+    mDocument->BeginTake(mSources, mFirstPosition + inNext.start + mShift, mLoop, inNext.start);
 }
 
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop) {
     if (!mFile || !mFile->GetVirtualAudioFile()) return;
-    if (mSources.empty()) Begin(inPosition, inChannels, inLoop);
+    if (std::exchange(mLoop, inLoop) != inLoop) mDocument->SetLoopOfTake(mSources, inLoop);
+    if (mSources.empty()) Begin(inPosition, inChannels);
     // Not what comes meanwhile: in a short loop that may be more each time. A listener may stop the recording, which
     // comes back here, and finds only what has been written since.
     const std::int64_t end = mFile->GetSampleCount();
@@ -58,16 +45,13 @@ void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, co
         const auto written = mFile->TakeWrittenAudio();
         if (written.count == 0) return;
         taken = written.start + written.count;
-        if (written.shift != mShift)
-            Turn(written, inLoop);
-        else if (inLoop != mLoop && written.start > 0)
-            ChangeLoop(written.start, inLoop);
+        if (written.shift != mShift) Turn(written);
         mDocument->GrowTake(mSources, written.peaks);
     }
 }
 
 void Take::ReserveRoom(std::int64_t inEnd) {
-    if (!mSources.empty()) mDocument->ReserveRoom(inEnd);
+    if (!mSources.empty()) mDocument->ReserveRoom(mSources, inEnd);
 }
 
 void Take::End() {

@@ -32,7 +32,7 @@ public:
 
     const FilePtr& GetFile() const { return mFile; }
     /// Puts in what has been written, maybe nothing yet. The first call tells where the take begins, and which channels
-    /// it has, by their place in file and document.
+    /// it has, by their place in file and document. The loop is that in which it goes on from now on.
     void Grow(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop = {});
     /// The document is shown to be longer than its audio.
     void ReserveRoom(std::int64_t inEnd);
@@ -46,9 +46,8 @@ public:
 
 private:
     Range GetPlace() const;
-    void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels, const Range& inLoop);
-    void Turn(const PlayerAudioFileInterface::WrittenAudio& inNext, const Range& inLoop);
-    void ChangeLoop(std::int64_t inRecorded, const Range& inLoop);
+    void Begin(std::int64_t inPosition, const std::vector<bool>& inChannels);
+    void Turn(const PlayerAudioFileInterface::WrittenAudio& inNext);
 
     const DocumentPtr mDocument;
     const FilePtr mFile;
@@ -57,7 +56,7 @@ private:
     AudioSourceSequence::TakeSources mSources;    ///< none before it begins
     std::int64_t mFirstPosition = 0, mShift = 0;  ///< see AudioFileInterface::SetShift
     Range mLoop;                                  ///< as the document knows it
-    std::optional<Range> mEarlierPasses, mLastPlace;
+    std::optional<Range> mLastPlace;
 };
 
 }  // namespace vtb

@@ -231,7 +231,8 @@ TEST(TakeThreads, LosesNothingOfALoopByAnUndo) {
     test::AudioStore store;
     for (const bool hasEnded : {false, true}) {
         SCOPED_TRACE(hasEnded);
-        const Channels before{MakeNoise(20000, 1), MakeNoise(20000, 2)}, input{MakeNoise(20000, 3), MakeNoise(20000, 4)};
+        const Channels before{MakeNoise(20000, 1), MakeNoise(20000, 2)},
+            input{MakeNoise(20000, 3), MakeNoise(20000, 4)};
         const auto document = test::MakeDocument(before);
         const Take::FilePtr file(new PlayerAudioFileInterface(test::MakeFormat(2)));
         file->Open();
@@ -257,6 +258,49 @@ TEST(TakeThreads, LosesNothingOfALoopByAnUndo) {
         if (!hasEnded) record(11000, 12000);
         test::ExpectSame(test::ReadAll(*document), expected);
     }
+}
+
+TEST(TakeThreads, MovesAsAWholeWhenSomethingIsCutBeforeItsLoop) {
+    constexpr std::int64_t kLoopStart = 2000, kLoopEnd = 12000;
+    test::AudioStore store;
+    const auto document = test::MakeDocument({MakeNoise(20000)});
+    const Take::FilePtr file(new PlayerAudioFileInterface(test::MakeFormat(1)));
+    file->Open();
+    Take take(document, file);
+    Samples input = MakeNoise(11000, 3);
+    for (const std::int64_t start : {0, 10000}) {
+        file->SetShift(-start);
+        EXPECT_TRUE(file->WriteChannels(start, start == 0 ? 10000 : 1000, {&input[static_cast<std::size_t>(start)]}));
+        take.Grow(kLoopStart, {true}, {kLoopStart, kLoopEnd});
+    }
+    EXPECT_TRUE(document->RemoveAudio(0, 1000, true));
+    take.End();
+    EXPECT_EQ(take.GetStart(), kLoopStart - 1000);
+    EXPECT_EQ(take.GetEnd(), kLoopEnd - 1000);
+}
+
+TEST(TakeThreads, IsShownWithTheSameRoomAheadWhateverIsPutInBeforeAndBehind) {
+    test::AudioStore store;
+    const auto document = test::MakeDocument({MakeNoise(10000)});
+    const Take::FilePtr file(new PlayerAudioFileInterface(test::MakeFormat(1)));
+    file->Open();
+    Take take(document, file);
+    Samples input = MakeNoise(1000, 3);
+    EXPECT_TRUE(file->WriteChannels(0, 1000, {input.data()}));
+    take.Grow(10000, {true});
+    take.ReserveRoom(20000);
+    std::int64_t shown = 20000;
+    document->ConnectAudioChanged([&](auto, auto, auto inRemoved, auto inAdded) { shown += inAdded - inRemoved; });
+    const auto paste = [&](std::int64_t inPosition) {
+        EXPECT_TRUE(document->ReplaceAudio(inPosition, inPosition, test::MakeSelection({MakeNoise(3000)}, inPosition)));
+        EXPECT_EQ(document->GetDuration(), shown);
+        return shown;
+    };
+    EXPECT_EQ(paste(0), 23000);
+    EXPECT_EQ(paste(15000), 23000);
+    EXPECT_EQ(paste(23000), 26000);
+    take.End();
+    EXPECT_EQ(document->GetDuration(), 26000);
 }
 
 /// The host's notes for a crash tell of all files.
