@@ -189,6 +189,31 @@ TEST_F(HostThreads, WhatIsPutBehindAFadeOutIsHeardAndSaved) {
     EXPECT_LT(std::abs(test::Read(*media.document, 4 * kRate - 110, 1)[0][0]), 0.01f);
 }
 
+/// Somebody records over the end of a song or behind it, cuts something meanwhile, and takes that back.
+TEST_F(HostThreads, AFadeStaysOffWhatIsRecordedWhateverIsTakenBack) {
+    for (const std::int64_t start : {7 * kRate / 2, 4 * kRate}) {
+        SCOPED_TRACE(start);
+        const host::Media media = MakeMedia(1);
+        AudioSourceSequence& document = *media.document;
+        document.SetFadeParams({.start = 3 * kRate, .end = 4 * kRate});
+        const AudioSourceSequence::TakeSources sources{
+            {0, AudioSource::Create(test::MakeAudioFile({test::MakeNoise(2 * kRate)}), 0)}};
+        document.BeginTake(sources, start);
+        const host::State before = host::Keep(media);
+        host::Cut(media, 0, kRate);
+        const pk::PeakData::Ptr peaks(new pk::PeakData);
+        peaks->Append(0, 2 * kRate, {{-0.5f, 0.5f}});
+        EXPECT_TRUE(document.GrowTake(sources, {peaks}));
+        document.EndTake(sources);
+        host::Restore(media, before);
+        EXPECT_EQ(document.GetDuration(), start + 2 * kRate);
+        const FadeParameters fade = document.GetFadeParams();
+        EXPECT_EQ(fade.start, 3 * kRate);
+        EXPECT_EQ(fade.end, start);
+        EXPECT_EQ(fade.silenceEnd, start);
+    }
+}
+
 TEST_F(HostThreads, ARegionGrowsByWhatIsPutIntoIt) {
     struct Case {
         std::int64_t place, start, length;  // in seconds

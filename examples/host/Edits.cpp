@@ -110,10 +110,11 @@ void Restore(const Media& inMedia, const State& inState) {
     const bool keepsFormat = document.GetAudioFormat() == inState.format;
     if (!keepsFormat && document.IsFormatHeld())
         throw std::runtime_error("The document is being recorded, and keeps its format.");
-    Check(keepsFormat ? document.ReplaceAudio(0, document.GetDuration(), inState.audio)
-                      : document.SetNewFormat(inState.format, inState.audio));
+    Check(keepsFormat || document.SetNewFormat(inState.format, inState.audio));
     document.SetMasterGain(inState.gain);
     document.SetFadeParams(inState.fade);
+    // Behind the fade, which it keeps off what has been recorded since.
+    Check(!keepsFormat || document.ReplaceAudio(0, document.GetDuration(), inState.audio));
     if (PropList effects = inState.effects; !(Keep(inMedia).effects == effects))
         document.GetAudioFilterComponentRack()->LoadSettings(PresetData(effects));
     inMedia.markers->Clear();
@@ -191,14 +192,16 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(new ConvertSampleTypeRenderOperation(
         {}, u"Convert " + name, name, document, parameters, /*inReadSpectralAudio*/ false));
     const auto putInPlace = [=](State inNow) {
-        const std::int64_t length = GetSelectionLength(inNow.audio), rate = document->GetSampleRate();
+        const std::int64_t lengthBefore = GetSelectionLength(inNow.audio);
         conversion->GetAudioData(inNow.audio);
+        const std::int64_t length = GetSelectionLength(inNow.audio);
         inNow.format = conversion->GetFormat();
         inNow.format.SetSampleType(document->GetSampleType());
-        for (std::int64_t* const time : {&inNow.fade.start, &inNow.fade.end, &inNow.fade.silenceEnd, &inNow.timecode})
-            *time = *time * inSampleRate / rate;
+        for (std::int64_t* const place : {&inNow.fade.start, &inNow.fade.end, &inNow.fade.silenceEnd})
+            *place = MoveWithSound(*place, 0, lengthBefore, length);
+        inNow.timecode = inNow.timecode * inSampleRate / document->GetSampleRate();
         Restore(inMedia, inNow);
-        FollowSound(inMedia, 0, length, GetSelectionLength(inNow.audio));
+        FollowSound(inMedia, 0, lengthBefore, length);
     };
     return {conversion, Guard(inMedia, conversion, putInPlace)};
 }

@@ -11,7 +11,6 @@
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/RiffMarkers.h"
-#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <optional>
@@ -152,9 +151,7 @@ PropList Describe(const Media& inMedia) {
     description.SetValue("Packet", std::string(packet.begin(), packet.end()));
 
     AudioSourceSequence& document = *inMedia.document;
-    // As it is heard: the document may come back longer, with more of a recording behind the fade.
-    const auto fader = document.GetAudioFadeComponent();
-    const FadeParameters fade = fader ? fader->GetFadeParams() : FadeParameters();
+    const FadeParameters fade = document.GetFadeParams();
     description.SetValue("Gain", document.GetMasterGain());
     description.SetValue(
         "Fade", std::vector<std::int64_t>{fade.start, fade.end, fade.fadeIn, fade.logarithmic, fade.type, fade.flag1,

@@ -267,7 +267,7 @@ bool AudioSourceChannel::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, b
     return true;
 }
 
-void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceChannelSelectionInfo& inInfo) {
+TakeGrowth AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceChannelSelectionInfo& inInfo) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ReplaceAudio");
     const PieceTable pieces = mPieces;
     const std::vector<RunningTake> takes = mTakes;
@@ -281,6 +281,7 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
             MoveTakes(inRange.start, inRange.end, added.end - added.start);
         }
     }
+    TakeGrowth growth;
     for (const RunningTake& copy : inInfo.takes) {
         const auto take = std::ranges::find(takes, copy.source, &RunningTake::source);
         const bool isRunning = take != takes.end(), reachesEnd = inRange.end == pieces.GetLength();
@@ -291,6 +292,7 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
         if (since > 0) {
             ExtendSilence(copy.end);
             PutAudio(copy.end, PieceTable({Piece{since, copy.count, copy.source}}), nullptr, true);
+            growth.Join({{copy.end, copy.end + since}, {copy.start, copy.end + since}});
         }
         if (!isRunning) continue;
         RunningTake& running = mTakes[static_cast<std::size_t>(take - takes.begin())];
@@ -298,12 +300,13 @@ void AudioSourceChannel::ReplaceAudio(const Range& inRange, const AudioSourceCha
         running.end = copy.end + since;
         running.passes = copy.passes;
     }
-    for (const RunningTake& copy : inInfo.takes) KeepLaterPasses(copy, inRange, pieces, takes);
+    for (const RunningTake& copy : inInfo.takes) KeepLaterPasses(copy, inRange, pieces, takes, growth);
+    return growth;
 }
 
 /// In a loop they lie over the one that was copied, and where they were heard.
 void AudioSourceChannel::KeepLaterPasses(const RunningTake& inCopy, const Range& inRange, const PieceTable& inPieces,
-                                         const std::vector<RunningTake>& inTakes) {
+                                         const std::vector<RunningTake>& inTakes, TakeGrowth& ioSince) {
     const auto isLater = [&](const AudioSource::Ptr& inSource, std::int64_t inOffset) {
         return inSource && inSource != inCopy.source && inSource->GetFile() == inCopy.source->GetFile() &&
                inOffset >= inCopy.count;
@@ -313,8 +316,11 @@ void AudioSourceChannel::KeepLaterPasses(const RunningTake& inCopy, const Range&
         if (isLater(inTakes[i].source, inTakes[i].count) && inTakes[i].end <= inRange.end) mTakes[i] = inTakes[i];
     std::int64_t start = inRange.start;
     for (const Piece& piece : inPieces.GetPieces(inRange.start, inRange.end)) {
-        if (isLater(piece.source, piece.sourceOffset)) PutAudio(start, PieceTable({piece}), nullptr, true);
-        start += piece.length;
+        const Range place(start, start + piece.length);
+        start = place.end;
+        if (!isLater(piece.source, piece.sourceOffset)) continue;
+        PutAudio(place.start, PieceTable({piece}), nullptr, true);
+        ioSince.Join({place, place});
     }
 }
 
@@ -355,7 +361,7 @@ void AudioSourceChannel::BeginTake(RunningTake inTake) {
 }
 
 /// What joins the samples before it makes their block longer: a take is one, however often it grows.
-Range AudioSourceChannel::GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks) {
+TakeGrowth AudioSourceChannel::GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GrowTake");
     const auto take = std::ranges::find(mTakes, inSource, &RunningTake::source);
     if (take == mTakes.end()) return {};
@@ -378,7 +384,7 @@ Range AudioSourceChannel::GrowTake(const AudioSource::Ptr& inSource, const pk::P
     take->count += count;
     take->end = added.end;
     take->room = std::max<std::int64_t>(take->room - count, 0);
-    return added;
+    return {added, {take->start, take->end}};
 }
 
 void AudioSourceChannel::ChangeTake(const AudioSource::Ptr& inSource,

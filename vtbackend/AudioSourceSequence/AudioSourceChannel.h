@@ -74,14 +74,16 @@ public:
     void ExtendSilence(std::int64_t inEnd);
     bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
     /// Takes the range out, and inserts the audio where its blocks say. A take that went on in the range goes on behind
-    /// the audio. When that is a copy of the channel from the time of the take, all that has come since follows there.
-    void ReplaceAudio(const vidavad::value_range<std::int64_t>& inRange, const AudioSourceChannelSelectionInfo& inInfo);
+    /// the audio. When that is a copy of the channel from the time of the take, all that has come since follows there,
+    /// which is told.
+    TakeGrowth ReplaceAudio(const vidavad::value_range<std::int64_t>& inRange,
+                            const AudioSourceChannelSelectionInfo& inInfo);
     bool Trim(std::int64_t inAmount);  // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
     bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
     void BeginTake(RunningTake inTake);
-    /// Puts in what has come to it, with the peaks of that, over what is there. Returns where; empty without the take.
-    vidavad::value_range<std::int64_t> GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
+    /// Puts in what has come to it, with the peaks of that, over what is there. Empty without the take.
+    TakeGrowth GrowTake(const AudioSource::Ptr& inSource, const pk::PeakData::Ptr& inPeaks);
     void ChangeTake(const AudioSource::Ptr& inSource, const std::function<void(RunningTake&)>& inChange);
     void EndTake(const AudioSource::Ptr& inSource);
     std::vector<RunningTake> GetTakes() const;
@@ -155,7 +157,8 @@ private:
 
     bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) VT_REQUIRES(mMutex);
     void KeepLaterPasses(const RunningTake& inCopy, const vidavad::value_range<std::int64_t>& inRange,
-                         const PieceTable& inPieces, const std::vector<RunningTake>& inTakes) VT_REQUIRES(mMutex);
+                         const PieceTable& inPieces, const std::vector<RunningTake>& inTakes, TakeGrowth& ioSince)
+        VT_REQUIRES(mMutex);
     std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount) VT_REQUIRES(mMutex);
     bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite)
         VT_REQUIRES(mMutex);

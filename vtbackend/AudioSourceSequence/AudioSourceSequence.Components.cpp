@@ -130,7 +130,7 @@ boost::intrusive_ptr<AudioFadeComponent> AudioSourceSequence::GetAudioFadeCompon
 
 FadeParameters AudioSourceSequence::GetFadeParams() const {
     const ReadLock lock(mChannelMapLock);
-    return mFade.GetParameters(mDuration);
+    return mFade.GetParameters();
 }
 
 void AudioSourceSequence::SetFadeParams(const FadeParameters& inParams) {

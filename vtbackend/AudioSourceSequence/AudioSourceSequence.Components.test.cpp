@@ -114,8 +114,8 @@ TEST(DocumentComponents, AnEffectIsCopiedWithItsSettings) {
 // ---- Fades
 
 constexpr std::int64_t kLength = 1000, kIntro = 300;
-const FadeParameters kFadeOut{.start = 800, .end = 1000};
-const FadeParameters kEarlyFadeOut{.start = 600, .end = 700};  // silence follows
+const FadeParameters kFadeOut{.start = 800, .end = 1000, .silenceEnd = kLength};
+const FadeParameters kEarlyFadeOut{.start = 600, .end = 700, .silenceEnd = kLength};
 const FadeParameters kFadeIn{.start = 0, .end = 100, .fadeIn = true};
 
 AudioSelection MakeIntro(std::int64_t inStart) {
@@ -128,7 +128,7 @@ TEST(DocumentFades, BelongToTheirSound) {
         const char* name;
         FadeParameters fade;
         std::function<bool(AudioSourceSequence&)> edit;
-        std::array<std::int64_t, 3> places;  // the last is that of the silence behind a fade-out, when it has an end
+        std::array<std::int64_t, 3> places;  // the last is where the silence behind a fade-out ends
     };
     const auto cut = [](std::int64_t inStart, std::int64_t inEnd) {
         return [=](AudioSourceSequence& d) { return d.RemoveAudio(inStart, inEnd, true); };
@@ -137,20 +137,20 @@ TEST(DocumentFades, BelongToTheirSound) {
         return [=](AudioSourceSequence& d) { return d.ReplaceAudio(inStart, inEnd, MakeIntro(inStart)); };
     };
     const Case cases[] = {
-        {"an intro", kFadeOut, replace(0, 0), {1100, 1300, 0}},
-        {"silence before it", kFadeOut, [](auto& d) { return d.AddSilence(800, 900, false); }, {900, 1100, 0}},
-        {"a cut before it", kFadeOut, cut(100, 300), {600, 800, 0}},
-        {"a cut into it", kFadeOut, cut(700, 900), {700, 800, 0}},
-        {"a cut of its end", kFadeOut, [](auto& d) { return d.Trim(50); }, {800, 950, 0}},
+        {"an intro", kFadeOut, replace(0, 0), {1100, 1300, 1300}},
+        {"silence before it", kFadeOut, [](auto& d) { return d.AddSilence(800, 900, false); }, {900, 1100, 1100}},
+        {"a cut before it", kFadeOut, cut(100, 300), {600, 800, 800}},
+        {"a cut into it", kFadeOut, cut(700, 900), {700, 800, 800}},
+        {"a cut of its end", kFadeOut, [](auto& d) { return d.Trim(50); }, {800, 950, 950}},
         {"a cut of all of it", kFadeOut, cut(700, 1000), {0, 0, 0}},
-        {"something within", kFadeOut, replace(900, 900), {800, 1300, 0}},
+        {"something within", kFadeOut, replace(900, 900), {800, 1300, 1300}},
         {"something behind it", kFadeOut, replace(1000, 1000), {800, 1000, 1000}},
         {"something over its end", kFadeOut, replace(950, 1000), {800, 950, 950}},
-        {"processed", kFadeOut, replace(650, 950), {800, 1000, 0}},
-        {"an intro before silence", kEarlyFadeOut, replace(0, 0), {900, 1000, 0}},
+        {"processed", kFadeOut, replace(650, 950), {800, 1000, 1000}},
+        {"an intro before silence", kEarlyFadeOut, replace(0, 0), {900, 1000, 1300}},
         {"something behind silence", kEarlyFadeOut, replace(1000, 1000), {600, 700, 1000}},
         {"something into silence", kEarlyFadeOut, replace(800, 800), {600, 700, 800}},
-        {"a cut up to silence", kEarlyFadeOut, cut(500, 750), {500, 501, 0}},
+        {"a cut up to silence", kEarlyFadeOut, cut(500, 750), {500, 501, 750}},
         {"an intro before a fade-in", kFadeIn, replace(0, 0), {300, 400, 0}},
         {"a cut of the start", kFadeIn, cut(0, 50), {0, 50, 0}},
     };
@@ -229,7 +229,33 @@ TEST(DocumentFades, StayWhereTheyAreSetWhileTheRecordingGoesOn) {
     moved.start = 2200;
     moved.end = 2500;
     document->SetFadeParams(moved);
-    EXPECT_EQ(document->GetFadeParams().silenceEnd, 0);
+    EXPECT_EQ(document->GetFadeParams().silenceEnd, document->GetDuration());
+}
+
+/// He has recorded over the end of a fade-out by then.
+TEST(DocumentFades, StayOffWhatWasRecordedWhenAnEditFromMeanwhileIsUndone) {
+    constexpr std::int64_t kStart = 900, kPart = 50;
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    document->SetFadeParams(kFadeOut);
+    const AudioSourceSequence::TakeSources sources{
+        {0, AudioSource::Create(test::MakeAudioFile({test::MakeNoise(2000)}), 0)}};
+    const auto grow = [&](std::int64_t inCount) {
+        const pk::PeakData::Ptr peaks(new pk::PeakData);
+        peaks->Append(0, inCount, {{-0.5f, 0.5f}});
+        EXPECT_TRUE(document->GrowTake(sources, {peaks}));
+    };
+    document->BeginTake(sources, kStart);
+    grow(kPart);
+    AudioSelection before;
+    document->CopyAllBlocksInTimeRange(before, 0, document->GetDuration());
+    EXPECT_TRUE(document->RemoveAudio(0, 100, true));
+    grow(kLength);
+    document->EndTake(sources);
+    EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), before));
+    EXPECT_EQ(document->GetDuration(), kStart + kPart + kLength);
+    EXPECT_EQ(document->GetFadeParams().end, kStart);
+    EXPECT_EQ(document->GetFadeParams().silenceEnd, kStart);
 }
 
 }  // namespace

@@ -114,11 +114,12 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
         inserted = blocks.GetRange();
         inserted.start = std::min(inserted.start, isWhole ? duration - removed : duration);  // with the gap before it
     }
-    for (const auto& [index, info] : inSelection) mChannels.at(index)->ReplaceAudio(replaced, info);
+    TakeGrowth since;
+    for (const auto& [index, info] : inSelection) since.Join(mChannels.at(index)->ReplaceAudio(replaced, info));
     PadSilence();
     const bool isAsLong = inserted.end - inserted.start == removed;
     if (isWhole && removed == duration) {
-        mFade.ReplaceAll(duration, mDuration, inSelection.begin()->second.fade);
+        mFade.ReplaceAll(duration, mDuration, inSelection.begin()->second.fade, since);
     } else if (isWhole && !isAsLong) {  // else the same sound has been processed
         mFade.Remove(replaced.start, replaced.end);
         mFade.Insert(inserted.start, inserted.end - inserted.start);

@@ -79,42 +79,31 @@ void AudioSourceSequence::BeginTake(const TakeSources& inSources, std::int64_t i
 }
 
 bool AudioSourceSequence::GrowTake(const TakeSources& inSources, const std::vector<pk::PeakData::Ptr>& inPeaks) {
-    std::int64_t start = kLastPosition, end = 0;
+    TakeGrowth growth;
     const bool isGrown = Edit([&](Change& outChange) {
         const std::int64_t duration = GetDuration();
-        for (const auto& [index, source] : inSources) {
-            const AudioSourceChannel::Ptr channel = FindChannel(index);
-            const Range added = channel ? channel->GrowTake(source, inPeaks[index]) : Range();
-            if (added.end == 0) continue;
-            start = std::min(start, added.start);
-            end = std::max(end, added.end);
-        }
-        if (end == 0) return false;
+        for (const auto& [index, source] : inSources)
+            if (const AudioSourceChannel::Ptr channel = FindChannel(index))
+                growth.Join(channel->GrowTake(source, inPeaks[index]));
+        if (growth.IsEmpty()) return false;
         PadSilence();
-        // No fade is meant for what is recorded over it; one that lies behind us was set for the take.
-        const RunningTake take = FindTake(inSources);
-        const Range over = start < mFade.GetParameters().end ? Range(take.start, take.end) : Range(start, end);
-        mFade.Remove(over.start, over.end);
-        mFade.Insert(over.start, over.end - over.start);
+        mFade.Record(growth);
+        const auto [start, end] = growth.added;
         RefreshSpectralCache(start, end);
         outChange =
             GetDuration() > duration ? Change{0, duration, GetDuration()} : Change{start, end - start, end - start};
         return true;
     });
-    if (isGrown) NotifyRecordingDataAdded(start, end - start);
+    if (isGrown) NotifyRecordingDataAdded(growth.added.start, growth.added.end - growth.added.start);
     return isGrown;
 }
 
 auto AudioSourceSequence::GetPlaceOfTake(const TakeSources& inSources) const -> Range {
     const ReadLock lock(mChannelMapLock);
-    return FindTake(inSources).GetPlace();
-}
-
-RunningTake AudioSourceSequence::FindTake(const TakeSources& inSources) const {
     for (const auto& [index, source] : inSources)
         if (const AudioSourceChannel::Ptr channel = FindChannel(index))
             for (const RunningTake& take : channel->GetTakes())
-                if (take.source == source) return take;
+                if (take.source == source) return take.GetPlace();
     return {};
 }
 

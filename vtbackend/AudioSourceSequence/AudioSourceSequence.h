@@ -301,7 +301,6 @@ private:
     std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                           const GetPeriod& inGetPeriod) const;
     AudioSourceChannel::Ptr FindChannel(std::uint64_t inIndex) const;  // with mChannelMapLock held
-    RunningTake FindTake(const TakeSources& inSources) const;          // the same
     void ChangeTake(const TakeSources& inSources, const std::function<void(RunningTake&)>& inChange);  // the same
     std::vector<AudioSourceChannel::Ptr> GetChannels(std::uint64_t inBufferCount) const;
 

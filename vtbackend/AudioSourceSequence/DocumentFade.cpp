@@ -12,12 +12,6 @@ DocumentFade::DocumentFade(const FadeParameters& inParameters, std::int64_t inDu
         mParameters.silenceEnd = std::max(mParameters.end, inDuration);
 }
 
-FadeParameters DocumentFade::GetParameters(std::int64_t inDuration) const {
-    FadeParameters parameters = mParameters;
-    if (parameters.silenceEnd >= inDuration) parameters.silenceEnd = 0;
-    return parameters;
-}
-
 void DocumentFade::Remove(std::int64_t inStart, std::int64_t inEnd) {
     if (!IsSet() || inStart >= inEnd) return;
     for (std::int64_t* const place : {&mParameters.start, &mParameters.end, &mParameters.silenceEnd})
@@ -41,9 +35,19 @@ void DocumentFade::Insert(std::int64_t inStart, std::int64_t inCount) {
     if (mParameters.silenceEnd > 0) mParameters.silenceEnd += inCount;
 }
 
-void DocumentFade::ReplaceAll(std::int64_t inDuration, std::int64_t inNewDuration, const DocumentFade& inBefore) {
-    if (inBefore.mSetting == mSetting) *this = inBefore;
-    if (inBefore.mSetting == mSetting || !IsSet() || mParameters.fadeIn) return;
+void DocumentFade::Record(const TakeGrowth& inGrowth) {
+    const auto& over = inGrowth.added.start < mParameters.end ? inGrowth.take : inGrowth.added;
+    Remove(over.start, over.end);
+    Insert(over.start, over.end - over.start);
+}
+
+void DocumentFade::ReplaceAll(std::int64_t inDuration, std::int64_t inNewDuration, const DocumentFade& inBefore,
+                              const TakeGrowth& inSince) {
+    if (inBefore.mSetting == mSetting || inBefore.mParameters == mParameters) {
+        *this = inBefore;
+        return Record(inSince);
+    }
+    if (!IsSet() || mParameters.fadeIn) return;
     if (mParameters.end == inDuration) {
         mParameters.start += inNewDuration - inDuration;
         mParameters.end = inNewDuration;

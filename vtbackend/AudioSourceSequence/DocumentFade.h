@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/RunningTake.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 
 #include <cstdint>
@@ -15,14 +16,15 @@ public:
     DocumentFade(const FadeParameters& inParameters, std::int64_t inDuration);
 
     const FadeParameters& GetParameters() const { return mParameters; }
-    /// As somebody sets it: without an end of the silence that is the document's.
-    FadeParameters GetParameters(std::int64_t inDuration) const;
 
     void Remove(std::int64_t inStart, std::int64_t inEnd);
     void Insert(std::int64_t inStart, std::int64_t inCount);
+    /// No fade is meant for what is recorded over it. One that lies behind what has just come was set for the take.
+    void Record(const TakeGrowth& inGrowth);
     /// The whole document has been replaced by one of another length. Where that comes out of an undo step, the fade is
-    /// as it was then, unless somebody has set another since.
-    void ReplaceAll(std::int64_t inDuration, std::int64_t inNewDuration, const DocumentFade& inBefore);
+    /// as it was then, but for what has been recorded since, unless somebody has set another.
+    void ReplaceAll(std::int64_t inDuration, std::int64_t inNewDuration, const DocumentFade& inBefore,
+                    const TakeGrowth& inSince);
 
 private:
     bool IsSet() const { return mParameters.start != mParameters.end; }

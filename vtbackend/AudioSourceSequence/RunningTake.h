@@ -21,4 +21,12 @@ struct RunningTake {
     vidavad::value_range<std::int64_t> GetPlace() const;  ///< with the passes before
 };
 
+/// What has just come to a take, and all of it that lies there by now. Empty: nothing has come.
+struct TakeGrowth {
+    vidavad::value_range<std::int64_t> added, take;
+
+    bool IsEmpty() const { return added.start == added.end; }
+    void Join(const TakeGrowth& inOther);  ///< that of another channel, or of another pass
+};
+
 }  // namespace vtb
