@@ -120,7 +120,7 @@ std::optional<AudioPlace> VirtualAudioFile::FindPlace(std::int64_t inPosition) c
 /// All that hold the bytes between these positions, and those of the next few requests: who scans a file reads on
 /// there.
 void VirtualAudioFile::AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const {
-    constexpr std::int64_t kRequestsAtATime = 4;
+    constexpr std::int64_t kRequestsAtATime = 4, kMostAhead = 4 << 20;  // bytes
     if (!Patience::IsOnThisThread()) return;
     std::vector<AudioPlace> places;
     std::int64_t position = inBegin - OffsetInBlock(inBegin);
@@ -130,7 +130,7 @@ void VirtualAudioFile::AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) co
     };
     addUntil(inEnd);
     if (mCache->HasBlocks(places)) return;
-    addUntil(std::min<std::int64_t>(inBegin + kRequestsAtATime * (inEnd - inBegin), mLength));
+    addUntil(std::min({inBegin + kRequestsAtATime * (inEnd - inBegin), inEnd + kMostAhead, mLength.load()}));
     mCache->AskForBlocks(places);
 }
 
