@@ -31,7 +31,6 @@ void RandomDay::OpenSession() {
 
 void RandomDay::ChangeSession() {
     const SessionPtr session = PickSession();
-    if (IsRecordedIn(session)) return;
     Disturb(session);
     session->Edit();
 }
@@ -91,14 +90,12 @@ void RandomDay::Ride() {
 
 void RandomDay::ReloadEffects() {
     const SessionPtr session = PickSession();
-    if (IsRecordedIn(session)) return;
     Disturb(session);
     session->ReloadEffects();
 }
 
 void RandomDay::TakeFreezeBack() {
     const SessionPtr session = PickSession();
-    if (IsRecordedIn(session)) return;
     Disturb(session);
     session->TakeFreezeBack();
 }

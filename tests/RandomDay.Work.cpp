@@ -294,7 +294,7 @@ void RandomDay::Freeze() {
         const auto other = boost::dynamic_pointer_cast<TrackMixdownOperation>(inJob.operation);
         return other && other->GetAudioClipTrack() == track;
     };
-    if (IsRecordedIn(session) || !session->CanBeFrozen(*track) || track->IsSilenced()) return;
+    if (track == mPlayback.track || !session->CanBeFrozen(*track) || track->IsSilenced()) return;
     if (std::ranges::any_of(mJobs, rendersTrack)) return;  // which may hold what has changed since
     const std::string name = vidavad::utility::UTF16to8(vidavad::utility::Guid::CreateUnique().AsString());
     const boost::intrusive_ptr<TrackMixdownOperation> operation(new TrackMixdownOperation(

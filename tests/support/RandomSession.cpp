@@ -55,6 +55,11 @@ RandomSession::ClipPtr RandomSession::PickClip(const ClipTrackPtr& inTrack) {
     return clips.empty() ? nullptr : clips[static_cast<std::size_t>(Pick(static_cast<int>(clips.size())))];
 }
 
+static bool IsRecordedInto(const RandomSession::TrackPtr& inTrack) {
+    const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(inTrack);
+    return track && track->IsArmedForRecord();
+}
+
 void RandomSession::Edit() {
     const vidavad::filesupport::NoDisk window(vidavad::filesupport::NoDisk::kMoment);
     const TrackPtr track = PickTrack();
@@ -66,7 +71,7 @@ void RandomSession::Edit() {
         case 1:
             return AddBus();
         case 2:
-            if (GetTracks().size() > 3 &&
+            if (GetTracks().size() > 3 && !IsRecordedInto(track) &&
                 (track != clipTrack || document->GetAudioTrackGroup()->GetAudioClipTrackCount() > 1))
                 document->RemoveAudioClipTrack(track->GetIndex());
             return;
