@@ -152,7 +152,10 @@ void RandomDay::Save() {
     const auto save = std::make_shared<SavedFile::Save>();
     Job& job = Begin(
         operation,
-        [=, &file](Job&) { *save = file.BeginSave(isSmall ? Clip(take->audio) : take->audio, labels.Describe()); },
+        [=, &file](Job&) {
+            *save = file.BeginSave(isSmall ? Clip(take->audio) : take->audio,
+                                   labels.Describe(format.GetSampleRate(), take->document->GetSampleRate()));
+        },
         [=, &file](bool) {
             if (save->version) file.EndSave(*save, operation->DidSaveComplete());
         });

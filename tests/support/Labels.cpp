@@ -1,5 +1,6 @@
 #include "support/Labels.h"
 
+#include "vtbackend/core/Rescaling.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/RiffMarkers.h"
@@ -50,12 +51,17 @@ std::string Labels::DescribePacket() const {
     return text.str();
 }
 
-std::string Labels::DescribeChunks() const {
+std::string Labels::DescribeChunks(int inRate, int inRateOfFile) const {
     FerroAudioFileSettings::MetadataList chunks;
     std::vector<Marker::Ptr> markers;
     std::vector<PlayListItem::Ptr> playList;
     settings->GetMetadata(chunks);
     ExtractMarkersFromRiffData(chunks, markers, playList);
+    const auto follow = [=](std::int64_t inPlace) {
+        return UpdateValueFromPossibleSampleRateChange(inPlace, inRate, inRateOfFile);
+    };
+    for (const Marker::Ptr& marker : markers)
+        marker->SetStartAndLength(follow(marker->GetStart()), follow(marker->GetLength()), false);
     std::ostringstream text;
     text << " | chunks";
     DescribeMarkers(text, markers);

@@ -17,8 +17,13 @@ namespace test {
 struct Labels {
     void Change(std::mt19937& ioRandom);  // all of them
     std::string Describe() const { return DescribePacket() + DescribeChunks(); }
+    /// In a file of audio that was converted since.
+    std::string Describe(int inRate, int inRateOfFile) const {
+        return DescribePacket() + DescribeChunks(inRate, inRateOfFile);
+    }
     std::string DescribePacket() const;  // title and markers
-    std::string DescribeChunks() const;  // markers, as most programs know them, and playlist
+    /// Markers, as most programs know them, and playlist.
+    std::string DescribeChunks(int inRate = 0, int inRateOfFile = 0) const;
 
     vtb::XmpMetadata::Ptr metadata{new vtb::XmpMetadata};
     boost::intrusive_ptr<vtb::FerroAudioFileSettings> settings{new vtb::FerroAudioFileSettings};
