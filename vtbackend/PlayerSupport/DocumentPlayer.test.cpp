@@ -199,6 +199,7 @@ TEST_F(DocumentPlayerThreads, WhoeverHearsADocumentThatIsConvertedToAnotherRateH
         player->SetLoopBackTime(20000);
         player->SetEndTime(60000);
         player->SetLooping(true);
+        player->SetSelection(30000, 40000);
         player->SetPosition(30000);
         if (state != kRests) {
             player->Play();
@@ -209,6 +210,8 @@ TEST_F(DocumentPlayerThreads, WhoeverHearsADocumentThatIsConvertedToAnotherRateH
         const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 96000);
         ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(test::MakeChannels(2, 2 * kLength))));
         EXPECT_EQ(player->GetPosition(), position);
+        EXPECT_EQ(player->GetSelectionStart(), 60000);
+        EXPECT_EQ(player->GetSelectionEnd(), 80000);
         if (state == kPauses) player->Unpause();
         if (state == kRests) player->Play();
         ExpectSame(Run(150000), Pick(150000, [=](std::int64_t i) { return 40000 + (position - 40000 + i) % 80000; }));

@@ -99,6 +99,14 @@ std::int64_t Player::GetPosition() const {
     const auto& master = mTransport->GetMaster();
     return master ? master->GetPosition() : mPosition.load();
 }
+std::int64_t Player::GetSelectionStart() const {
+    const auto& master = mTransport->GetMaster();
+    return master ? master->GetSelectionStart() : mSelectionStart.load();
+}
+std::int64_t Player::GetSelectionEnd() const {
+    const auto& master = mTransport->GetMaster();
+    return master ? master->GetSelectionEnd() : mSelectionEnd.load();
+}
 
 // ---- Transport
 

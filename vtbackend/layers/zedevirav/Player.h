@@ -43,8 +43,8 @@ public:
     virtual void Pause();
     virtual void Unpause();
     virtual void StopSynchronous(bool inNotify, bool inFlag);  // callers pass (true, true)
-    virtual std::int64_t GetSelectionStart() const { return mSelectionStart; }
-    virtual std::int64_t GetSelectionEnd() const { return mSelectionEnd; }
+    virtual std::int64_t GetSelectionStart() const;
+    virtual std::int64_t GetSelectionEnd() const;
     virtual std::int64_t GetPosition() const;
 
     void Play();  // what the application calls
@@ -84,8 +84,7 @@ private:
     std::atomic<Start> mAwaitedStart{nullptr};  ///< what was asked for while another player had the device
     boost::intrusive_ptr<VideoPlaybackStream> mVideoStream;
     std::atomic<bool> mIsMonitoring{false};
-    std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0};
-    std::atomic<std::int64_t> mPosition{0};  // without a master stream
+    std::atomic<std::int64_t> mPosition{0}, mSelectionStart{0}, mSelectionEnd{0};  // without a master stream
 };
 
 /// Lets the device play one player at a time. When the device is unplugged, the player stops, and whoever listens to

@@ -65,6 +65,8 @@ public:
     bool HasEndTime() const { return mEndTime != kInvalidPunchTime; }  // false: it ends with its media
     std::int64_t GetLoopBackTime() const { return mLoopBackTime; }
     std::int64_t GetPosition() const { return mPosition; }  // moves while it plays
+    std::int64_t GetSelectionStart() const { return mSelectionStart; }
+    std::int64_t GetSelectionEnd() const { return mSelectionEnd; }
     std::int64_t GetPunchInTime() const { return mPunchInTime; }
     std::int64_t GetPunchOutTime() const { return mPunchOutTime; }
     float GetSpeed() const { return mSpeed; }
@@ -95,8 +97,6 @@ public:
 
 protected:
     Playable();
-    std::int64_t GetSelectionStart() const { return mSelectionStart; }
-    std::int64_t GetSelectionEnd() const { return mSelectionEnd; }
     bool GetLoopOnContentDuration() const { return mLoopsOnContentDuration; }
     void SetTimeScale(std::int64_t inScale) { mTimeScale = inScale; }
     QueuePump& GetQueuePump() const { return *mQueuePump; }
