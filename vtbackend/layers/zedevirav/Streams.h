@@ -321,8 +321,8 @@ public:
     void SetInputSource(boost::intrusive_ptr<AudioInputSource> inSource) { mInputSource = std::move(inSource); }
     boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
     /// Recorded samples have no gaps in their file, wherever they lie. False: the disk has not taken the earlier ones
-    /// yet, so these are lost, and silence takes their place. Who has none for now puts in 0, and the earlier ones don't
-    /// wait for them.
+    /// yet, so these are lost, and silence takes their place. Who has none for now puts in 0, and the earlier ones
+    /// don't wait for them.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
     /// Puts in what the device has kept: its input comes in also when nobody can render, or nothing more is heard. The
     /// render side.
