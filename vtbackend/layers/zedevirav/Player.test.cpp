@@ -325,6 +325,26 @@ TEST_F(PlayerThreads, BeginsNothingWhenItIsActivatedAfterAStop) {
     }
 }
 
+/// As when its window is made anew.
+TEST_F(PlayerThreads, AStreamFollowsItsNewPlayerWhenTheOldOneLetsGoOfIt) {
+    for (const bool isClosed : {false, true}) {
+        SCOPED_TRACE(isClosed);
+        std::shared_ptr<Player> old = Player::Create();
+        old->SetMasterPlaybackStream(stream);
+        player->SetMasterPlaybackStream(stream);
+        isClosed ? old.reset() : old->SetMasterPlaybackStream(nullptr);
+        player->SetPosition(0);
+        player->SetLoopBackTime(0);
+        player->SetEndTime(2000);
+        player->SetLooping(true);
+        player->Play();
+        ExpectSamples(Play(5000), Expect(5000, [](std::int64_t i) { return i % 2000; }));
+        EXPECT_EQ(player->GetPosition(), 1000);
+        player->StopSynchronous(true, true);
+        player->SetLooping(false);
+    }
+}
+
 /// Not even the player, which comes to the stream later.
 TEST_F(PlayerThreads, AListenerThatThrowsKeepsNobodyElseFromHearing) {
     const auto fail = [](const auto&) { throw std::runtime_error("a window that is gone"); };

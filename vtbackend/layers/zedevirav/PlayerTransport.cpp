@@ -29,7 +29,7 @@ PlayerTransport::~PlayerTransport() {
     mIsActive = false;
     vidavad::threads::InsistForAWhile("A player ended while it played", [this] { Take(&PlayerTransport::Stop, true); });
     mQueuePump.GetQueue()->Clear();
-    for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
+    for (const StreamPtr& stream : mStreams) Release(*stream);
     // Without a main loop the playback thread does what belongs there, and a stream may just be calling us.
     if (!vidavad::threads::HasMainLoop()) ServiceThread::ForPlayback().PassThrough();
 }
@@ -129,7 +129,7 @@ void PlayerTransport::ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr>
         mStreams.swap(inOthers);
         if (mMaster != inMaster) mMaster.swap(inMaster);  // the playback thread of a run that goes on may be asking it
         mAudioMaster = dynamic_cast<AudioPlaybackStream*>(mMaster.get());
-        for (const StreamPtr& stream : inOthers) stream->mPlayer = nullptr;
+        for (const StreamPtr& stream : inOthers) Release(*stream);
         for (const StreamPtr& stream : mStreams) stream->mPlayer = this;
     }
     mConnections.clear();
@@ -143,6 +143,11 @@ void PlayerTransport::ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr>
         },
         kBeforeHosts));
     UpdateOrder();
+}
+
+/// It may have another player by now.
+void PlayerTransport::Release(PlaybackStream& ioStream) const {
+    if (ioStream.mPlayer == this) ioStream.mPlayer = nullptr;
 }
 
 std::int64_t PlayerTransport::ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const {

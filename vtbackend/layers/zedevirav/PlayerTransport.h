@@ -83,6 +83,7 @@ private:
     void FinishStep(const boost::function<void()>& inStep);  ///< mIsInStep is set
     void SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
     void ExchangeStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
+    void Release(PlaybackStream& ioStream) const;
     void PunchIn();
     void Restart();
     void Abort();
