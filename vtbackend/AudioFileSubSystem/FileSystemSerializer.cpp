@@ -204,6 +204,8 @@ void FileSystemSerializer::Changes::TakeOver(Changes& ioNewer) {
     runs.splice(runs.end(), ioNewer.runs);
     ioNewer.blocks.merge(blocks);  // what changed again is as it is now
     blocks = std::exchange(ioNewer.blocks, {});
+    givenUp.merge(ioNewer.givenUp);
+    ioNewer.givenUp.clear();
     if (ioNewer.heads) heads = std::exchange(ioNewer.heads, {});
     count = ioNewer.count;
 }
@@ -211,6 +213,7 @@ void FileSystemSerializer::Changes::TakeOver(Changes& ioNewer) {
 void FileSystemSerializer::Changes::KeepOnly(const UnwrittenAudio& inUnwritten) {
     runs.clear();
     heads.reset();
+    givenUp.clear();
     std::erase_if(blocks, [&](const auto& inBlock) { return !IsMissing(inBlock.second, inUnwritten); });
 }
 
@@ -218,7 +221,9 @@ void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlo
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
     const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
-    mChanges.blocks[inIndex] = MakeRecord(inBlock);
+    const Record record = MakeRecord(inBlock);
+    mChanges.blocks[inIndex] = record;
+    if (!GetPlace(record)) mChanges.givenUp.insert(inIndex);
     ++mChanges.count;
     ScheduleFlush();
 }
@@ -334,7 +339,8 @@ void FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
             // For the next run there is what the file had of it before, or else a gap, but no old audio.
             Record before{};
             mBlockTable->Read(GetOffset(index), &before, sizeof(before));
-            record[kByteCount] = GetPlace(before) == GetPlace(record) ? before[kByteCount] : 0;
+            const bool isSameAudio = GetPlace(before) == GetPlace(record) && !mOwed.givenUp.contains(index);
+            record[kByteCount] = isSameAudio ? before[kByteCount] : 0;
         }
         write(index, &record, 1);
     }

@@ -111,6 +111,7 @@ private:
     struct Changes {
         std::list<Run> runs;  // oldest first; all older than the single blocks
         Records blocks;
+        std::set<BlockIndex> givenUp;  // between what the file tells of them and what they are now
         std::optional<FreeListHeads> heads;
         std::uint64_t count = 0;  // of all changes up to here
 

@@ -167,6 +167,37 @@ TEST(FileSystemSerializer, WhileTheDiskIsFullTheTableTellsNothingOfANewFileNorOf
     EXPECT_THAT(getByteCounts(), testing::ElementsAre(10, 10));
 }
 
+/// Who records while nothing else is free gets the place of what was closed just now.
+TEST(FileSystemSerializer, WhatTheDiskHasNotTakenYetIsAGapAndNotTheAudioOfTheLastOwner) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    UnwrittenAudio unwritten;
+    FileSystemSerializer serializer([&] { return unwritten; });
+    serializer.Initialize(folder.Path().u16string());
+    const auto record = [&](std::uint32_t inFlags, std::uint32_t inBytes) {
+        VirtualAudioBlock block;
+        block.flags = inFlags;
+        block.byteCount = inBytes;
+        serializer.UpdateBlock(1, block);
+    };
+    const auto getByteCount = [&] {
+        serializer.FlushBlockList();
+        return ReadWords(BlockTablePath(folder.Path().u16string())).at(9);
+    };
+    record(kBlock_InUse, 10);
+    EXPECT_EQ(getByteCount(), 10u);
+    unwritten.Add({{}, {{0, 0}}, Answer::kRefused});
+    record(kBlock_InUse, 20);
+    EXPECT_EQ(getByteCount(), 10u) << "its own, as far as it was written";
+    record(0, 0);
+    for (const std::uint32_t bytes : {20, 30}) {
+        record(kBlock_InUse, bytes);
+        EXPECT_EQ(getByteCount(), 0u);
+    }
+    unwritten = {};
+    EXPECT_EQ(getByteCount(), 30u);
+}
+
 TEST(FileSystemSerializer, AListThatFoundNoMemoryIsStillWrittenBeforeTheTable) {
     test::TempFolder folder;
     test::ManualClock clock;
