@@ -149,9 +149,8 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
     }
     MeasureTempDrives();  // space may just have been made
     if (const BlockIndex block = take()) return block;
-    const auto flush = [self = boost::intrusive_ptr(this)] { return self->mSerializer->FlushBlockList(); };
     while (HasGivenUpBlocks() || MakeRoomOfLeftFile()) {
-        mSerializer->GetDrive()->Ask(Drive::kReading, Answer::kUnderWay, flush);
+        FlushRecoveryFiles();
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }

@@ -144,6 +144,12 @@ UnwrittenAudio AudioFileSystem::BringToDrive(const Drive::Ptr& inDrive) {
     return unwritten;
 }
 
+Answer AudioFileSystem::FlushRecoveryFiles() {
+    const Patience patience(Patience::Until::kLastChance);
+    const auto flush = [self = boost::intrusive_ptr(this)] { return self->mSerializer->FlushBlockList(); };
+    return mSerializer->GetDrive()->Ask(Drive::kReading, Answer::kUnderWay, flush);
+}
+
 bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
     return Forward(false, [](AudioFileSystem& s) { return s.mSerializer->FlushBlockList() == Answer::kThere; });
 }
@@ -658,7 +664,7 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     reader->ExchangeBlocks(loan.blocks);
     const bool areMoved = reader->MoveToTempStorage();
     for (const Drive::Ptr& drive : reader->GetDrives()) BringToDrive(drive);
-    mSerializer->FlushBlockList();
+    FlushRecoveryFiles();
     return areMoved;
 }
 

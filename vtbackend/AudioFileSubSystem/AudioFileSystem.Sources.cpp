@@ -64,10 +64,10 @@ void AudioFileSystem::CloseFile(const boost::intrusive_ptr<AudioFileSource>& inS
 SourceIndex AudioFileSystem::TakePlaceForSource() {
     const SourceIndex index = TakeFreePlace(Offer::kUnnamed);
     if (index != kNoSource) return index;
-    // On a disk that is full for long a file must open all the same. The recovery files change together, so a crash can
-    // only mix up the two within the moment in which they do.
-    const bool isOnDisk = mSerializer->FlushBlockList() != Answer::kRefused;
-    return TakeFreePlace(isOnDisk ? Offer::kUnnamed : Offer::kAll);
+    FlushRecoveryFiles();
+    // On a disk that is full for long, or hangs, a file must open all the same. The recovery files change together, so
+    // a crash can only mix up the two within the moment in which they do.
+    return TakeFreePlace(Offer::kAll);
 }
 
 SourceIndex AudioFileSystem::TakeFreePlace(Offer inOffer) {

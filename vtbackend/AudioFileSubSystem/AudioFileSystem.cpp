@@ -409,7 +409,7 @@ void AudioFileSystem::TakeNameFromOthers(const vidavad::UTF16String& inPath) {
     if (!before.mark.IsEmpty()) {
         for (const auto& [index, source] : mSources.GetOpen())
             if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
-        mSerializer->FlushBlockList();  // a document may just have let go of it, and after a crash would look there
+        FlushRecoveryFiles();  // a document may just have let go of it, and after a crash would look there
     }
     const auto hasName = [&](const VirtualAudioFile& inFile) { return inFile.GetVirtualFilename() == inPath; };
     for (const FilePtr& file : FindOpenFiles(hasName)) file->ClearFileName();
@@ -555,7 +555,7 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
     }
     // The caller replaces the file now, also while the disk is full: first the audio is there for good.
     for (const Drive::Ptr& drive : drives) BringToDrive(drive);
-    mSerializer->FlushBlockList();
+    FlushRecoveryFiles();
     return areMoved;
 }
 

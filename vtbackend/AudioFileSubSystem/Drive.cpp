@@ -119,8 +119,8 @@ bool Patience::IsOnThisThread() {
 }
 
 std::chrono::nanoseconds Patience::GetLongestSilence() const {
-    if (mUntil != Until::kTheEnd) return sLongestSilence.load();
-    const auto own = sEngineEnds ? GetLastChance() : std::chrono::nanoseconds::max();
+    if (mUntil == Until::kSilence || mUntil == Until::kShortly) return sLongestSilence.load();
+    const auto own = sEngineEnds || mUntil == Until::kLastChance ? GetLastChance() : std::chrono::nanoseconds::max();
     return mOuter ? std::min(own, mOuter->GetLongestSilence()) : own;
 }
 

@@ -36,8 +36,9 @@ class Drive;
 class Patience {
 public:
     /// kShortly: no longer than others wait for a silent drive, also when it answers all the time.
+    /// kLastChance: ten times as long.
     /// kTheEnd: it waits for every answer, but for a silent drive no longer than the last chance when the engine ends.
-    enum class Until { kSilence, kShortly, kTheEnd };
+    enum class Until { kSilence, kShortly, kLastChance, kTheEnd };
     explicit Patience(Until inUntil = Until::kSilence);
     ~Patience();
     Patience(const Patience&) = delete;

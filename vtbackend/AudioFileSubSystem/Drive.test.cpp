@@ -431,6 +431,21 @@ TEST_F(DriveThreads, ThatNeedLongHaveAudioForGoodBeforeTheFileThatItComesFromIsR
     EXPECT_TRUE(mayBeReplaced.get());
 }
 
+TEST_F(DriveThreads, ThatSleepWithTheRecoveryFilesKeepNobodyFromSavingOnAnother) {
+    const std::u16string path = mStore.Folder() / "song.wav";
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    const std::u16string recovery = mDrive.GetFolder().u16string();
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, recovery, false));
+    const FilePtr song = Record(path);
+    ASSERT_TRUE(Write(song));
+    song->EndWrite(true);
+    mDrive.Sleep();
+    EXPECT_TRUE(AudioFileSystem::FlushByFilename(path));
+    std::filesystem::remove(path);
+    EXPECT_EQ(CountRight(song), kFrames);
+}
+
 TEST_F(DriveThreads, ThatWriteForLongHaveAllThatIsLeftToTheNextRun) {
     constexpr std::chrono::milliseconds kOwnPatience{500};
     const test::Patience patience(kOwnPatience);
