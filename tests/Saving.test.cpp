@@ -221,25 +221,33 @@ struct SleepyDisk : test::Disk {
     explicit SleepyDisk(int inCalls) : calls(inCalls) { Set(this); }
     ~SleepyDisk() override { Set(nullptr); }
     ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) override {
-        Sleep(inDescriptor);
+        Sleep(GetPath(inDescriptor));
         return Disk::Write(inDescriptor, inBytes, inCount, inPosition);
     }
     int Sync(int inDescriptor) override {
-        Sleep(inDescriptor);
+        Sleep(GetPath(inDescriptor));
         return Disk::Sync(inDescriptor);
     }
-    void Sleep(int inDescriptor) {
-        const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
-        if (!file.filename().string().starts_with("~$take") || calls-- != 0) return;
+    int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) override {
+        if (std::string_view(inTo).ends_with("/take.wav")) isReplacing = true;
+        Sleep(inFrom);
+        return Disk::Rename(inFrom, inTo, inIfTaken);
+    }
+    static std::filesystem::path GetPath(int inDescriptor) {
+        return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inDescriptor));
+    }
+    void Sleep(const std::filesystem::path& inFile) {
+        if (!inFile.filename().string().starts_with("~$take") || calls-- != 0) return;
         isAsleep = true;
         awake.PassThrough(-1);
     }
     std::atomic<int> calls;
-    std::atomic<bool> isAsleep{false};
+    std::atomic<bool> isAsleep{false}, isReplacing{false};
     vidavad::threads::Gate awake{false};
 };
 
-/// Somebody saves into a network folder that hangs, cancels that, and saves elsewhere.
+/// Somebody saves into a network folder that hangs, cancels that, and saves elsewhere. Once the new file is on its way
+/// into the old one's place nobody knows what comes of it, so nobody is told that all stays as it was.
 TEST(SavingThreads, GoesOnElsewhereWhenADriveSleepsAndNothingIsReplacedWhenItWakes) {
     test::MediaStore store;
     const std::u16string path = store / "take.wav", other = store / "other.wav";
@@ -269,11 +277,14 @@ TEST(SavingThreads, GoesOnElsewhereWhenADriveSleepsAndNothingIsReplacedWhenItWak
         clock.Advance(afs::Patience::GetLastChance());
         store.store.PumpUntil([&] { return hasEnded(next); });
         EXPECT_EQ(next->GetOperationStatus(), AsyncOperation::Completed);
-        EXPECT_EQ(save->GetOperationStatus(), hasSlept ? AsyncOperation::Canceled : AsyncOperation::Completed);
-        EXPECT_FALSE(SaveMark::IsOn(vidavad::filesupport::File(path)));  // or nobody could open it
+        const bool isOnItsWay = hasSlept && disk.isReplacing;
+        EXPECT_EQ(save->GetOperationStatus(), isOnItsWay ? AsyncOperation::Failed
+                                              : hasSlept ? AsyncOperation::Canceled
+                                                         : AsyncOperation::Completed);
+        EXPECT_EQ(SaveMark::IsOn(File(path)), isOnItsWay);  // else nobody could open the old one
         disk.awake.Open();
         store.store.PumpUntil([&] { return !save->IsShared(); });
-        EXPECT_EQ(test::ReadFile(path) == old, hasSlept);
+        EXPECT_EQ(test::ReadFile(path) == old, !disk.isReplacing);
         EXPECT_EQ(store.ListFiles(), (std::vector<std::string>{"other.wav", "take.wav"}));
     }
     EXPECT_GT(moments, 4);
@@ -287,8 +298,9 @@ TEST(Saving, NoTitleIsWrittenByWhatWasLeftBehind) {
     const test::Bytes before = test::ReadFile(path);
     XmpMetadata metadata;
     metadata.SetAudioTitle(u"One");
-    const std::atomic<bool> isLeftBehind{true};
-    const vidavad::filesupport::ReplacePermit permit(isLeftBehind);
+    vidavad::filesupport::ReplacePermit permit;
+    permit.Withdraw();
+    const vidavad::filesupport::ReplacePermit::Scope scope(permit);
     EXPECT_FALSE(metadata.WriteToFile(path, 0, nullptr));
     EXPECT_TRUE(test::ReadFile(path) == before);
     EXPECT_EQ(store.ListFiles(), std::vector<std::string>{"take.wav"});

@@ -77,6 +77,10 @@ void MultiAsyncOperation::Process() {
         mCompletedWeight += GetCurrentOperation().second;
         ++mCurrentIndex;
     }
+    NoteIfDone();
+}
+
+void MultiAsyncOperation::NoteIfDone() {
     const std::lock_guard lock(mMutex);
     const bool isDone = std::ranges::all_of(mOperations, [](const WeightedOperation& inEntry) {
         return inEntry.first && inEntry.first->GetOperationStatus() == Completed;
@@ -110,12 +114,15 @@ void MultiAsyncOperation::LeaveBehind() {
         const std::lock_guard lock(mMutex);
         parts = mOperations;
     }
+    AsyncOperationError error;
     for (const auto& [operation, weight] : parts) {
         if (!operation || operation->GetOperationStatus() != Processing) continue;
         operation->LeaveBehind();
         if (operation->GetOperationStatus() == Processing) return;
+        error = operation->GetOperationError();
     }
-    AsyncOperation::LeaveBehind();
+    NoteIfDone();
+    EndLeftBehind(error);
 }
 
 bool MultiAsyncOperation::GetIndexOfFirstNullOperation(std::uint32_t& outIndex) const {

@@ -51,6 +51,7 @@ private:
     WeightedOperation GetCurrentOperation() const;
     std::vector<Ptr> TakeWaitingOperations();
     void OnSubOperationProgressChanged();
+    void NoteIfDone();  // a cancel is too late then
 
     mutable std::recursive_mutex mMutex;
     std::vector<WeightedOperation> mOperations;

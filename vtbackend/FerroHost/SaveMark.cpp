@@ -50,7 +50,7 @@ bool SaveMark::IsOn(const File& inFile) {
         Marks& marks = vidavad::utility::TheOne<Marks>();
         const std::lock_guard lock(marks.mutex);
         for (const auto& [save, file] : marks.entries)
-            if (!save->IsLeftBehind()) files.push_back(file);
+            if (save->MayReplaceFiles()) files.push_back(file);
     }
     return std::ranges::any_of(files, [&](const File& i) { return IsSame(i, inFile); });
 }

@@ -145,6 +145,7 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         error.isSidecar = true;
         const std::string packet = MakeSidecar(impl.meta, metaOfFile);
         isDone = !packet.empty() && packet.size() <= TXMPMeta::kLongestPacket &&
+                 vidavad::filesupport::ReplacePermit::Use() &&
                  WriteBytesToFile(File(GetXMPSidecarFilename(inPath)), packet);
     }
     if (!isDone) {

@@ -4,7 +4,6 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/TimeLeft.h"
 #include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
@@ -145,11 +144,22 @@ void AsyncOperation::ExpectEnd() {
 }
 
 void AsyncOperation::LeaveBehind() {
+    AsyncOperationError error;
+    if (!mIgnoresCancel && !mReplacePermit.Withdraw()) {
+        error = {AsyncOperationError::kGenericFailure,
+                 vidavad::ZString("$$$/VtBackEnd/AsyncOperation/Unanswered=The drive does not answer. The file may be "
+                                  "saved all the same once it does.")};
+    }
+    EndLeftBehind(error);
+}
+
+void AsyncOperation::EndLeftBehind(const AsyncOperationError& inError) {
     {
         const std::lock_guard lock(mStateMutex);
         if (mStatus != Processing) return;
-        mIsLeftBehind = true;
-        mStatus = mIgnoresCancel ? Completed : Canceled;
+        mError = inError;
+        mStatus = inError.HasError() ? Failed : mIgnoresCancel ? Completed : Canceled;
+        mIsLeftBehind = true;  // last: who looks without the lock takes the two together
     }
     NotifyProcessFinished();
 }
@@ -224,7 +234,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError
     const AsyncOperation* const body = this;
     const BodiesScope scope({&body, 1});
     const EndOfRun release([this] { ReleaseSnapshot(); });
-    const vidavad::filesupport::ReplacePermit permit(mIsLeftBehind);
+    const vidavad::filesupport::ReplacePermit::Scope permit(mReplacePermit);
     if (mAborted) return Canceled;
     if (ProcessGuardMachineException(outError) == Failed) {
         mCancelRequested = true;

@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/CallEach.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -67,10 +68,13 @@ public:
     /// Asks the body to end early. An operation that has not started ends as Canceled without running, unless a worker
     /// is just starting it. One whose body doesn't end, because its drive sleeps, is left behind a few seconds later.
     virtual void Cancel();
-    /// Ends a cancelled operation for everybody though its body still runs. That replaces no file any more, and nobody
-    /// may ask for what it has made. On the main thread.
+    /// Ends a cancelled operation for everybody though its body still runs, and nobody may ask for what that has made.
+    /// It replaces no file any more; when it has begun with that, it ends as failed, since nobody knows what will come
+    /// of it. On the main thread.
     virtual void LeaveBehind();
     bool IsLeftBehind() const { return mIsLeftBehind; }
+    /// False once it was left behind, unless it is just replacing one.
+    bool MayReplaceFiles() const { return !mIsLeftBehind || mStatus == Failed; }
     /// Silences the operation and returns when its body no longer runs and never will. Listeners do not hear its end.
     /// To a listener that the body waits for, as one of its parts' start or end, it returns at once.
     virtual void EmergencyAbort();
@@ -116,6 +120,8 @@ protected:
     /// Called by Process when its work is done for good: a cancel that comes now is too late, and the operation ends as
     /// completed.
     void IgnoreCancel() { mIgnoresCancel = true; }
+    void EndLeftBehind(
+        const AsyncOperationError& inError);  ///< without one as cancelled, or completed if it is too late
 
     std::atomic<bool> mCancelRequested{false};  // never goes back
 
@@ -144,7 +150,8 @@ private:
     const std::shared_ptr<WeakLink<AsyncOperation>> mLink = std::make_shared<WeakLink<AsyncOperation>>(*this);
     std::atomic<bool> mAborted{false};  // a body that has not begun never will
     std::atomic<bool> mIsLeftBehind{false};
-    std::atomic<int> mNotifications{0};  // how often the start or the end is being told just now
+    vidavad::filesupport::ReplacePermit mReplacePermit;  // of the body
+    std::atomic<int> mNotifications{0};                  // how often the start or the end is being told just now
     std::atomic<bool> mIsCancelableFromUI{true};
     std::atomic<bool> mIsBlockingContent{true};
     const vidavad::UTF16String mGeneralDescription;

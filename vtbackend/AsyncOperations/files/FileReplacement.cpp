@@ -199,6 +199,8 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
 }
 
 bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t inHandlerID) {
+    vidavad::filesupport::ReplacePermit ofNewFile;  // that of the target is still to be used
+    const vidavad::filesupport::ReplacePermit::Scope scope(ofNewFile);
     try {
         XmpMetadata::ExtendedErrorInfo error;
         const bool isWritten = inMetadata.WriteToFile(mFile.FullPath(), inHandlerID, &error);

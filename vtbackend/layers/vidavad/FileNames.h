@@ -31,20 +31,32 @@ void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& i
 /// open. It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
 void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
 
-/// Lets the calling thread put files in the place of others, or under new names, until the flag is set: then somebody
-/// was told that it won't happen any more.
+/// Whether a piece of work may put files in the place of others, or change them. Who gives up on it withdraws that, and
+/// can tell everybody that it won't happen any more. But not once it has begun: from then on only the drive knows, and
+/// what belongs to the file follows it.
 class ReplacePermit {
 public:
-    explicit ReplacePermit(const std::atomic<bool>& inIsWithdrawn);
-    ~ReplacePermit();
-    ReplacePermit(const ReplacePermit&) = delete;
-    ReplacePermit& operator=(const ReplacePermit&) = delete;
+    bool Withdraw();  // false: too late
+    bool IsWithdrawn() const { return mState == kWithdrawn; }
 
-    static bool IsWithdrawn();  // on this thread
+    /// The calling thread does the work.
+    class Scope {
+    public:
+        explicit Scope(ReplacePermit& ioPermit);
+        ~Scope();
+        Scope(const Scope&) = delete;
+        Scope& operator=(const Scope&) = delete;
+
+    private:
+        ReplacePermit* const mOuter;
+    };
+    /// Called by it in front of the step that counts. False when it may not; without a permit it may.
+    static bool Use();
+    static bool IsWithdrawnHere();
 
 private:
-    const std::atomic<bool>& mIsWithdrawn;
-    const ReplacePermit* const mOuter;
+    enum State { kGiven, kUsed, kWithdrawn };
+    std::atomic<State> mState{kGiven};
 };
 
 /// Deletes what killed saves of this target left beside it, as each new one does. In place of the target it takes a

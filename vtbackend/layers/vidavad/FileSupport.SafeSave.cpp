@@ -20,7 +20,7 @@ namespace vidavad::filesupport {
 
 namespace {
 
-thread_local const ReplacePermit* tPermit = nullptr;
+thread_local ReplacePermit* tPermit = nullptr;
 
 /// What the system doesn't allow stays undone.
 void TakeOverRights(int inDescriptor, const struct stat& inTarget) {
@@ -166,7 +166,7 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
     ::close(descriptor);
     if (error) Fail("cannot write", path, error);
     if (inLastLook) inLastLook();
-    if (ReplacePermit::IsWithdrawn()) Fail("cannot replace", target, ECANCELED);
+    if (ReplacePermit::IsWithdrawnHere()) Fail("cannot replace", target, ECANCELED);
     if (::rename(ToNativePath(path).c_str(), systemTarget.c_str()) != 0) Fail("cannot replace", target, errno);
     try {
         inTarget.BringNameToDisk();
@@ -177,17 +177,24 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
 
 }  // namespace
 
-ReplacePermit::ReplacePermit(const std::atomic<bool>& inIsWithdrawn)
-    : mIsWithdrawn(inIsWithdrawn), mOuter(std::exchange(tPermit, this)) {}
+bool ReplacePermit::Withdraw() {
+    State state = kGiven;
+    return mState.compare_exchange_strong(state, kWithdrawn) || state == kWithdrawn;
+}
 
-ReplacePermit::~ReplacePermit() {
+ReplacePermit::Scope::Scope(ReplacePermit& ioPermit) : mOuter(std::exchange(tPermit, &ioPermit)) {}
+
+ReplacePermit::Scope::~Scope() {
     tPermit = mOuter;
 }
 
-bool ReplacePermit::IsWithdrawn() {
-    for (const ReplacePermit* permit = tPermit; permit; permit = permit->mOuter)
-        if (permit->mIsWithdrawn) return true;
-    return false;
+bool ReplacePermit::Use() {
+    State state = kGiven;
+    return !tPermit || tPermit->mState.compare_exchange_strong(state, kUsed) || state == kUsed;
+}
+
+bool ReplacePermit::IsWithdrawnHere() {
+    return tPermit && tPermit->IsWithdrawn();
 }
 
 void File::Replace(const File& inTarget) {
@@ -199,6 +206,7 @@ void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget) {
     const File target = FindTarget(inTarget, false);
     PutInPlace(inPrivateFile, true, target, false, [&] {
         if (target.Exists() && !target.IsFreeToWrite()) Fail("cannot replace", target.FullPath(), EWOULDBLOCK);
+        if (!ReplacePermit::Use()) Fail("cannot replace", target.FullPath(), ECANCELED);
     });
 }
 

@@ -166,7 +166,7 @@ void TXMPFiles::CloseFile(const std::function<void(const Step& inStep)>& inAroun
             throw XMP_Error(XMP_Error::kFileTrouble, "The file is being saved, copied or recorded");
         Write(file->file, file->format, file->changes, [&](const Step& inStep) {
             const xmp::FileLock lock(file->file, xmp::FileLock::kChange);
-            if (vidavad::filesupport::ReplacePermit::IsWithdrawn())
+            if (!vidavad::filesupport::ReplacePermit::Use())
                 throw XMP_Error(XMP_Error::kFileTrouble, "The change was cancelled");
             inAround(inStep);
         });
