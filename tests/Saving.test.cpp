@@ -6,6 +6,7 @@
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
+#include "vtbackend/AsyncOperations/files/InjectXmpOperation.h"
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
@@ -214,6 +215,14 @@ TEST(Saving, WhoeverSavesAndClosesAndOpensTheFileAgainAtOnceIsToldToWait) {
     expectRefusal();
     copy->ProcessStart(true);
     EXPECT_EQ(test::Open(store.host, link).document->GetDuration(), length + 1000);
+
+    const boost::intrusive_ptr metadata(new XmpMetadata);
+    metadata->SetAudioTitle(u"One");
+    const AsyncOperation::Ptr title(new InjectXmpOperation(u"", u"", path, metadata, 0));
+    expectRefusal();
+    title->ProcessStart(true);
+    EXPECT_EQ(test::ReadTitle(path), u"One");
+    test::Open(store.host, link);
 }
 
 /// Falls asleep once, in one of the calls that write "take.wav".

@@ -7,52 +7,60 @@
 
 #include <algorithm>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace vtb {
 
-namespace {
+using namespace vidavad::filesupport;
+using vidavad::UTF8String;
 
-using vidavad::filesupport::File;
+struct SaveMark::Entry {
+    const AsyncOperation* const save;
+    const File file;
+    std::once_flag isFound;
+    UTF8String realPath;
 
-struct Marks {
-    std::mutex mutex;
-    std::list<SaveMark::Entry> entries;
+    const UTF8String& GetPath() {
+        std::call_once(isFound, [this] { realPath = GetRealPath(file); });
+        return realPath;
+    }
 };
 
-std::list<SaveMark::Entry>::iterator Add(const SaveMark::Entry& inEntry) {
-    Marks& marks = vidavad::utility::TheOne<Marks>();
-    const std::lock_guard lock(marks.mutex);
-    return marks.entries.insert(marks.entries.end(), inEntry);
+struct SaveMark::All {
+    std::mutex mutex;
+    std::set<std::shared_ptr<Entry>> entries;
+};
+
+SaveMark::SaveMark(const AsyncOperation& inSave, const File& inFile) : mEntry(new Entry{&inSave, inFile, {}, {}}) {
+    All& all = vidavad::utility::TheOne<All>();
+    const std::lock_guard lock(all.mutex);
+    all.entries.insert(mEntry);
 }
-
-/// Links are followed on one drive only: the other may sleep.
-bool IsSame(const File& inLeft, const File& inRight) {
-    using namespace vidavad::filesupport;
-    const auto findDrive = [](const File& i) { return afs::Drive::FindDevice(ToNativePath(i.FullPath())); };
-    return inLeft == inRight ||
-           (findDrive(inLeft) == findDrive(inRight) && GetRealPath(inLeft) == GetRealPath(inRight));
-}
-
-}  // namespace
-
-SaveMark::SaveMark(const AsyncOperation& inSave, const File& inFile) : mEntry(Add({&inSave, inFile})) {}
 
 SaveMark::~SaveMark() {
-    Marks& marks = vidavad::utility::TheOne<Marks>();
-    const std::lock_guard lock(marks.mutex);
-    marks.entries.erase(mEntry);
+    All& all = vidavad::utility::TheOne<All>();
+    const std::lock_guard lock(all.mutex);
+    all.entries.erase(mEntry);
 }
 
+/// Links are followed on one drive only, since another may sleep, and once for each save, since thousands may wait.
 bool SaveMark::IsOn(const File& inFile) {
-    std::vector<File> files;
+    const auto findDrive = [](const File& i) { return afs::Drive::FindDevice(ToNativePath(i.FullPath())); };
+    const std::uint64_t drive = findDrive(inFile);
+    std::vector<std::shared_ptr<Entry>> entries;
     {
-        Marks& marks = vidavad::utility::TheOne<Marks>();
-        const std::lock_guard lock(marks.mutex);
-        for (const auto& [save, file] : marks.entries)
-            if (save->MayReplaceFiles()) files.push_back(file);
+        All& all = vidavad::utility::TheOne<All>();
+        const std::lock_guard lock(all.mutex);
+        for (const auto& entry : all.entries) {
+            if (!entry->save->MayReplaceFiles()) continue;
+            if (entry->file == inFile) return true;
+            if (findDrive(entry->file) == drive) entries.push_back(entry);
+        }
     }
-    return std::ranges::any_of(files, [&](const File& i) { return IsSame(i, inFile); });
+    if (entries.empty()) return false;
+    const UTF8String path = GetRealPath(inFile);
+    return std::ranges::any_of(entries, [&](const auto& i) { return i->GetPath() == path; });
 }
 
 }  // namespace vtb

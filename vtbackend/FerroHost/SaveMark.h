@@ -2,8 +2,7 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
-#include <list>
-#include <utility>
+#include <memory>
 
 namespace vtb {
 
@@ -11,7 +10,7 @@ class AsyncOperation;
 
 /// Tells this program for as long as it lives that somebody has asked for a file to be saved. Nobody opens it until
 /// that has ended: he would have the old one before him, and his next save would replace the new one. A save that was
-/// left behind replaces nothing any more.
+/// given up and replaces nothing any more keeps nobody waiting.
 class SaveMark {
 public:
     using File = vidavad::filesupport::File;
@@ -24,10 +23,10 @@ public:
 
     static bool IsOn(const File& inFile);  // under whichever of its names; asks its drive
 
-    using Entry = std::pair<const AsyncOperation*, File>;
-
 private:
-    const std::list<Entry>::iterator mEntry;
+    struct Entry;
+    struct All;
+    const std::shared_ptr<Entry> mEntry;
 };
 
 }  // namespace vtb

@@ -13,6 +13,7 @@ InjectXmpOperation::InjectXmpOperation(const vidavad::UTF16String& inProgressDes
                                        const boost::intrusive_ptr<XmpMetadata>& inMetadata, int inHandlerID)
     : AsyncOperation(inProgressDescription, inGeneralDescription),
       mPath(inPath),
+      mMark(std::in_place, *this, vidavad::filesupport::File(inPath)),
       mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
       mHandlerID(static_cast<std::uint32_t>(inHandlerID)) {}
 
