@@ -33,8 +33,8 @@ public:
     FerroAudioWriterExtendedError Finish(bool inComplete = true);
 
     bool IsWritingRealTimeReadableFormat() const;  // the file can be read while it is written
-    /// The result: the plug-in itself keeps the XMP packet. outAfterStart: the packet is to be written after Start, not
-    /// after Finish.
+    /// The result: the plug-in itself keeps the XMP packet. outAfterStart: it would have it before the samples. Exports
+    /// write it after Finish all the same: that may put a new file in the place of the one that is written.
     bool DoNotUseXmpHandler(bool& outAfterStart) const;
     vidavad::UTF16String GetFormatDescription() const { return mFormatDescription; }
 

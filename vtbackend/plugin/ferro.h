@@ -143,7 +143,7 @@ enum FormatFlag : std::uint32_t {
     kFormatFlag_RawSamplesInRealTime = 2,   // and fast enough to play from; when writing: can be read meanwhile
     kFormatFlag_ConformUntilEndOfFile = 4,  // the sample count is an estimate: ReadSamples is asked until nothing comes
     kFormatFlag_DoNotUseXmpHandler = 8,     // the plug-in itself reads and writes the XMP packet, as metadata resource
-    kFormatFlag_WriteXmpAfterStart = 16     // when writing: the XMP packet goes in before the samples
+    kFormatFlag_WriteXmpAfterStart = 16     // when writing: changes nothing, the XMP packet comes after WriteFinish
 };
 
 /// How a video frame is wanted. Without one of the first two: in between.
