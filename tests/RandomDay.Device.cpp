@@ -24,7 +24,6 @@ void RandomDay::Use(Playback inPlayback) {
     Stop();
     mPlayback = std::move(inPlayback);
     mPlayback.metFullDisk = mIsDiskFull;
-    mPlayback.saidBefore = std::ssize(mDevice.said[0]);
     if (mPlayback.take) mPlayback.rack = mPlayback.take->document->GetAudioFilterComponentRack();
     if (ActivePlayerManager::Get().GetActivePlayer() == mPlayback.player) return;
     mPlayback.player->StopSynchronous(true, true);  // what was begun in its window
@@ -59,42 +58,131 @@ void RandomDay::Press(void (zedevirav::Player::*inButton)()) {
     }
 }
 
+/// Forwards and without a loop, and nothing is on its way that would change its place.
+bool RandomDay::PlaysStraightOn() const {
+    return mPlayback.player && !mPlayback.recorder && !mPlayback.isBackwards && !mPlayback.metRefusal &&
+           mPlayback.loopEnd == mPlayback.loopStart && mPlayback.disturbed <= 0 && mPlayback.player->IsPlaying();
+}
+
 /// Into a new document. It is a take as soon as it ends.
 void RandomDay::Record() {
     const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, PickRate());
     const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
-    Use({.player = PickPlayer(take->windows), .take = take, .isRecording = true});
+    Use({.player = PickPlayer(take->windows), .take = take});
     mPlayback.player->SetSpeed(1.0f);
-    Press(&zedevirav::Player::Record);
+    BeginRecording(take, {});
 }
 
-/// Into a clip on a track of its own. It is a take as soon as it ends.
+/// Over a take, which is edited meanwhile: from anywhere, or at any moment as it plays.
+void RandomDay::RecordOver() {
+    constexpr std::int64_t kFarthest = 3000;  // behind its end
+    if (mIsDiskFull) return;
+    Listen();
+    if (mPlayback.session || !PlaysStraightOn()) {
+        const TakePtr take = PickTake();
+        Use({.player = PickPlayer(take->windows), .take = take});
+        mPlayback.player->SetSpeed(1.0f);
+        mPlayback.player->SetLooping(false);
+        mPlayback.player->SetEndTime(zedevirav::Playable::kInvalidPunchTime);
+        mPlayback.player->SetPosition(Pick(take->GetLength() + kFarthest));
+    }
+    BeginRecording(mPlayback.take, {});
+}
+
+/// Into a clip on a track of its own: at any moment as the session plays, or from its start. What is new is a take as
+/// soon as it ends.
 void RandomDay::RecordInSession() {
-    const SessionPtr session = PickSession();
+    Listen();
+    const bool joins = mPlayback.session && PlaysStraightOn();
+    const SessionPtr session = joins ? mPlayback.session : PickSession();
     const auto format = session->document->GetAudioFormat();
-    const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
-    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"Microphone");
-    Use({.player = PickPlayer(session->windows),
-         .take = take,
-         .session = session,
-         .isRecording = true,
-         .track = track});
-    session->document->AppendAudioClipTrack(track);
-    track->ArmForRecord(true);
-    const auto clip = AudioSourceSequenceClip::CreateClip(0, 0, 0, format, take->document);
+    TakePtr take = PickTake();
+    const std::int64_t length = take->GetLength();
+    const bool isNew = mIsDiskFull || length == 0 || IsRecorded(*take) ||
+                       take->document->GetAudioFormat().GetSampleRate() != format.GetSampleRate() ||
+                       take->audio.size() != 2;
+    if (isNew) take.reset(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
+    if (!joins) {
+        Use({.player = PickPlayer(session->windows), .session = session});
+        mPlayback.player->SetSpeed(1.0f);
+        mPlayback.player->SetLooping(false);
+        mPlayback.player->SetPosition(0);
+    }
+    mPlayback.track = AudioClipTrack::Create(format, u"Microphone");
+    session->document->AppendAudioClipTrack(mPlayback.track);
+    mPlayback.track->ArmForRecord(true);
+    const std::int64_t start = isNew ? 0 : Pick(RandomSession::kLength), inPoint = isNew ? 0 : Pick(length);
+    const auto clip = AudioSourceSequenceClip::CreateClip(start, isNew ? 0 : start + length - inPoint, inPoint, format,
+                                                          take->document);
     clip->ArmForRecord(true);
-    session->document->AddAudioSourceSequenceClip(clip, track, true, true);
-    mPlayback.player->SetSpeed(1.0f);
-    mPlayback.player->SetLooping(false);
-    mPlayback.player->SetPosition(0);
-    Press(&zedevirav::Player::Record);
+    session->document->AddAudioSourceSequenceClip(clip, mPlayback.track, true, true);
+    BeginRecording(take, clip);
     mDevice.Start({1});  // its beginning would wait for what the next edit changes
     mDevice.Finish();
 }
 
+void RandomDay::BeginRecording(const TakePtr& inTake, const AudioSourceSequenceClip::Ptr& inClip) {
+    const bool joins = mPlayback.player->IsPlaying();
+    inTake->KeepStep();
+    mPlayback.take = inTake;
+    mPlayback.saidAtLeast = mDevice.time;
+    mPlayback.recorder.reset(new Recorder{.take = inTake,
+                                          .joins = joins,
+                                          .delay = joins || inClip ? DeviceThread::kLatency : 0,
+                                          .begun = mDevice.time,
+                                          .position = mPlayback.player->GetPosition(),
+                                          .clip = inClip});
+    mPlayback.recorder->Begin();
+    Tell(" at ", mPlayback.recorder->position, joins ? ", joining in" : "");
+    Press(&zedevirav::Player::Record);
+}
+
+void RandomDay::Recorder::Begin() {
+    dataAdded = take->document->ConnectRecordingDataAdded([this](const auto&, std::int64_t, std::int64_t inCount) {
+        Follow();
+        if (input->count == 0 && !joins) FindStart(inCount);
+        input->count += inCount;
+        take->Record();
+    });
+}
+
+/// As soon as the document knows where the next sample goes, edits move that place. The first one lies where was played
+/// what it was said to.
+void RandomDay::Recorder::Follow() {
+    if (take->recording || input->count > 0) return;
+    const std::vector<RunningTake> takes = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes();
+    if (takes.empty()) return;
+    take->recording = Recording{input, std::vector(take->audio.size(), takes[0].start)};
+    const std::int64_t start = takes[0].start + (clip ? clip->GetStartTime() - clip->GetContentInPoint() : 0);
+    EXPECT_GE(start, position - (joins ? delay : 0));
+    input->start = begun + start - position + delay;
+}
+
+/// Playback begins when its first samples have been read, anew after an edit.
+void RandomDay::Recorder::FindStart(std::int64_t inCount) {
+    constexpr std::int64_t kLongestWait = 100000;
+    const std::int64_t end = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes().at(0).end;
+    const float first = test::Read(*take->document, end - inCount, 1)[0][0];
+    const std::int64_t earliest = input->start;
+    while (DeviceThread::GetSaid(0, input->start) != first && input->start < earliest + kLongestWait) ++input->start;
+    EXPECT_LT(input->start, earliest + kLongestWait);
+}
+
+/// A session plays on.
+void RandomDay::StopRecording() {
+    if (!mPlayback.recorder || !mPlayback.session) return Stop();
+    mDevice.Finish();
+    mPlayback.player->StopRecord();
+    while (mPlayback.take->document->IsFormatHeld()) ThreadUtils::FlushUIThreadExecutor();
+    mPlayback.saidAtLeast = mDevice.time;
+    const Playback ended = std::exchange(mPlayback, {.player = mPlayback.player, .session = mPlayback.session});
+    End(ended);
+    Disturb(mPlayback.session);
+}
+
 void RandomDay::Jump() {
     Listen();
-    if (!mPlayback.player || mPlayback.isRecording) return;
+    if (!mPlayback.player || mPlayback.recorder) return;
     MoveAnywhere();
     if (IsAutomated()) Disturb(mPlayback.session);  // its controls glide to the new place
 }
@@ -122,7 +210,7 @@ void RandomDay::Stop() {
     Playback ended = std::exchange(mPlayback, {});
     if (!ended.player) return;
     ended.player->StopSynchronous(true, true);
-    ended.saidAtLeast = std::ssize(mDevice.said[0]);
+    ended.saidAtLeast = mDevice.time;
     End(ended);
 }
 
@@ -133,30 +221,34 @@ void RandomDay::Vanish() {
     ActivePlayerManager::Get().SetActivePlayer({});
     Windows& windows = ended.session ? ended.session->windows : ended.take->windows;
     std::replace(windows.players.begin(), windows.players.end(), std::exchange(ended.player, {}), {});
-    if (!ended.isRecording) ended = {};  // and so is the document, unless somebody has it
+    if (!ended.recorder) ended = {};  // and so is the document, unless somebody has it
     End(ended);
 }
 
 void RandomDay::End(const Playback& inPlayback) {
     LetFade();
-    if (!inPlayback.isRecording) return;
-    Take& take = *inPlayback.take;
-    take.audio = ReadAll(*take.document);
-    if (!inPlayback.metFullDisk) {
-        // In a session the first sample is the one that was played to its beginning.
-        const std::int64_t start = inPlayback.saidBefore + (inPlayback.track ? DeviceThread::kLatency : 0);
-        EXPECT_GE(start + take.GetLength(), inPlayback.saidAtLeast);
-        ExpectSame(take.audio, Cut(mDevice.said, start, take.GetLength()));
+    if (!inPlayback.recorder) return;
+    OpenTake& take = *inPlayback.take;
+    Recording::Input& input = *inPlayback.recorder->input;
+    input.hasEnded = true;
+    if (take.recording) take.Record();
+    if (inPlayback.metFullDisk) {
+        take.audio = ReadAll(*take.document);
+        take.steps.clear();
+        take.undone.clear();
+    } else {
+        EXPECT_TRUE(input.count == 0 || input.start + input.count >= inPlayback.saidAtLeast);
+        ExpectSame(ReadAll(*take.document), take.audio);
     }
     if (inPlayback.track) inPlayback.session->document->RemoveAudioClipTrack(inPlayback.track->GetIndex());
-    AddTake(inPlayback.take);
+    if (!IsOpen(inPlayback.take)) AddTake(inPlayback.take);
 }
 
 /// Another one of the same document goes on.
 void RandomDay::CloseWindow() {
     const TakePtr take = mPlayback.take;
     const SessionPtr session = mPlayback.session;
-    const bool wasRecording = mPlayback.isRecording;
+    const bool wasRecording = mPlayback.recorder != nullptr;
     if (!mPlayback.player) return;
     Vanish();
     Windows& windows = session ? session->windows : take->windows;
@@ -197,6 +289,7 @@ void RandomDay::UseOtherWindow() {
 
 /// Before an edit of a take, which sessions may hold.
 void RandomDay::Disturb(const TakePtr& inTake) {
+    if (IsRecorded(*inTake)) mPlayback.recorder->Follow();
     if (mPlayback.session || mPlayback.take == inTake) mPlayback.disturbed = kFade;
 }
 
@@ -239,7 +332,7 @@ bool RandomDay::IsAutomated() const {
 /// To what was played since the last time.
 void RandomDay::Listen() {
     mDevice.Finish();
-    if (!mPlayback.player || mPlayback.isRecording) return;
+    if (!mPlayback.player || mPlayback.recorder) return;
     const std::int64_t count = std::ssize(mDevice.heard[0]);
     const auto rack = mPlayback.take ? mPlayback.take->document->GetAudioFilterComponentRack() : nullptr;
     if (std::exchange(mPlayback.rack, rack) != rack) {
@@ -277,7 +370,7 @@ void RandomDay::RunDevice() {
     std::vector<std::uint32_t> cycles(static_cast<std::size_t>(1 + Pick(8)));
     const std::int64_t longest = IsAutomated() ? kLongestAutomatedCycle : DeviceThread::kLongestCycle;
     for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(longest));
-    mPlayback.saidAtLeast = std::ssize(mDevice.said[0]);
+    mPlayback.saidAtLeast = mDevice.time;
     mDevice.Start(cycles);
 }
 

@@ -62,6 +62,7 @@ void RandomDay::Redo() {
 void RandomDay::Close() {
     if (mTakes.size() == 1) return;
     const OpenTake* const take = PickTake().get();
+    if (IsRecorded(*take)) return;
     std::erase_if(mTakes, [=](const TakePtr& inTake) { return inTake.get() == take; });
     if (take == mPlayback.take.get()) Vanish();
 }
@@ -85,7 +86,7 @@ void RandomDay::LabelFile() {
 
 void RandomDay::Check() {
     const TakePtr take = PickTake();
-    const Channels audio = ReadAll(*take->document);
+    const Channels audio = ReadAll(*AudioSourceSequence::CreateSnapshot(take->document));  // without room for more
     ExpectSame(audio, take->audio);
     if (take->document->IsGeneratingPeaks()) return;
     for (std::uint64_t i = 0; i < audio.size(); ++i)

@@ -240,7 +240,8 @@ void RandomDay::Convert() {
             AudioSelection audio;
             if (!inHasSucceeded || (*source)[0].empty()) return;  // all of it may have been taken back meanwhile
             operation->GetAudioData(audio);
-            if (!staysDocument || take->audio != *source) return AddResult(audio, isRight);
+            if (!staysDocument || take->audio != *source || take->document->IsFormatHeld())
+                return AddResult(audio, isRight);
             Disturb(take);
             take->KeepStep();
             EXPECT_TRUE(take->document->SetNewFormat(operation->GetFormat(), audio));

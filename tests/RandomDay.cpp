@@ -37,8 +37,10 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"takes a freeze back, or does it again", 2, &RandomDay::TakeFreezeBack},
     {"plays", 5, &RandomDay::Play},
     {"plays a session", 5, &RandomDay::PlaySession},
-    {"records", 3, &RandomDay::Record},
-    {"records in a session", 2, &RandomDay::RecordInSession},
+    {"records", 2, &RandomDay::Record},
+    {"records over", 5, &RandomDay::RecordOver},
+    {"records in a session", 4, &RandomDay::RecordInSession},
+    {"stops recording", 2, &RandomDay::StopRecording},
     {"jumps", 5, &RandomDay::Jump},
     {"stops", 4, &RandomDay::Stop},
     {"uses another window", 5, &RandomDay::UseOtherWindow},
@@ -114,6 +116,7 @@ void RandomDay::DoSomething() {
 /// What is open can be played and edited all the same. Some disks are fuller than the engine knows, but not that for
 /// recovery: then a file is saved over though the next run will miss its old audio.
 void RandomDay::FillDisk() {
+    if (mPlayback.recorder && IsOpen(mPlayback.take)) Stop();  // nobody knows what would come of the rest
     mIsDiskFull = !mIsDiskFull;
     mVolume.SetFree(mIsDiskFull && Pick(2) == 0 ? 0 : AudioStore::kPlenty);
     afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives

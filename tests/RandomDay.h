@@ -16,6 +16,7 @@
 #include "support/TestDrive.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <filesystem>
@@ -78,6 +79,19 @@ private:
         bool mayFail = false, usesEffects = false, hasEnded = false;
         boost::signals2::scoped_connection started = {}, finished = {};
     };
+    /// Keeps the arrays of a take in step with what comes into its document.
+    struct Recorder {
+        TakePtr take;
+        bool joins = false;                           // what plays
+        std::int64_t delay = 0;                       // until what is said to a place comes in
+        std::int64_t begun = 0, position = 0;         // the device's time, and where it stood then
+        vtb::AudioSourceSequenceClip::Ptr clip = {};  // in a session
+        std::shared_ptr<Recording::Input> input = std::make_shared<Recording::Input>();
+        boost::signals2::scoped_connection dataAdded = {};
+        void Begin();
+        void Follow();
+        void FindStart(std::int64_t inCount);
+    };
     /// What plays or is recorded.
     struct Playback {
         PlayerPtr player;
@@ -86,11 +100,11 @@ private:
         std::int64_t position = 0;
         std::int64_t loopStart = 0, loopEnd = 0;  // the same: none
         bool isBackwards = false;
-        bool isRecording = false;
-        vtb::AudioClipTrack::Ptr track = {};           // for what is recorded in the session
-        std::int64_t saidBefore = 0, saidAtLeast = 0;  // into the microphone
-        bool metFullDisk = false;                      // which keeps a recording from going on
-        bool metRefusal = false;                       // of an effect, which is left out until the next start
+        std::shared_ptr<Recorder> recorder = {};  // while it records
+        vtb::AudioClipTrack::Ptr track = {};      // for what is recorded in the session
+        std::int64_t saidAtLeast = 0;             // into the microphone, up to this time
+        bool metFullDisk = false;                 // which keeps a recording from going on
+        bool metRefusal = false;                  // of an effect, which is left out until the next start
         boost::intrusive_ptr<vtb::AudioFilterComponentRack> rack = {};  // the take's: a conversion gives it a new one
         /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
         /// later nothing is left of that.
@@ -105,6 +119,8 @@ private:
     TakePtr PickTake();
     SessionPtr& PickSession();
     bool IsRecordedIn(const SessionPtr& inSession) const;
+    bool IsRecorded(const OpenTake& inTake) const { return mPlayback.recorder && mPlayback.take.get() == &inTake; }
+    bool IsOpen(const TakePtr& inTake) const { return std::ranges::find(mTakes, inTake) != mTakes.end(); }
     SavedFile& PickFile();
     template <class... Values>
     void Tell(const Values&... inValues) {
@@ -153,8 +169,12 @@ private:
     void Play();
     void PlaySession();
     void Press(void (zedevirav::Player::*inButton)());
+    bool PlaysStraightOn() const;
     void Record();
+    void RecordOver();
     void RecordInSession();
+    void BeginRecording(const TakePtr& inTake, const vtb::AudioSourceSequenceClip::Ptr& inClip);
+    void StopRecording();
     void Jump();
     void MoveAnywhere();
     void Stop();

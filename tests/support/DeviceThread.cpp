@@ -8,7 +8,7 @@
 
 namespace test {
 
-DeviceThread::DeviceThread() : said(2) {
+DeviceThread::DeviceThread() {
     PlugIn(48000.0f);
     mThread = std::thread([this] { Run(); });
 }
@@ -63,16 +63,20 @@ void DeviceThread::Run() {
 }
 
 void DeviceThread::RunCycle(std::uint32_t inCount) {
-    const auto seed = static_cast<unsigned>(said[0].size());
-    const Channels input{MakeNoise(inCount, seed), MakeNoise(inCount, seed + 1)};
-    Channels output(2, Samples(inCount));
+    Channels input(2, Samples(inCount)), output(2, Samples(inCount));
+    for (std::size_t c = 0; c < 2; ++c)
+        for (std::uint32_t i = 0; i < inCount; ++i) input[c][i] = GetSaid(c, time + i);
     const float* const microphone[] = {input[0].data(), input[1].data()};
     float* const loudspeakers[] = {output[0].data(), output[1].data()};
     lumaudiodevice::RunManualCycle(inCount, microphone, loudspeakers);
-    for (std::size_t c = 0; c < 2; ++c) {
-        said[c].insert(said[c].end(), input[c].begin(), input[c].end());
-        heard[c].insert(heard[c].end(), output[c].begin(), output[c].end());
-    }
+    time += inCount;
+    for (std::size_t c = 0; c < 2; ++c) heard[c].insert(heard[c].end(), output[c].begin(), output[c].end());
+}
+
+float DeviceThread::GetSaid(std::size_t inChannel, std::int64_t inTime) {
+    std::uint32_t bits = static_cast<std::uint32_t>(2 * inTime) + static_cast<std::uint32_t>(inChannel);
+    for (const std::uint32_t factor : {0x7feb352du, 0x846ca68bu}) bits = (bits ^ (bits >> 16)) * factor;
+    return static_cast<float>(bits >> 8) / (1 << 24) - 0.5f;
 }
 
 }  // namespace test

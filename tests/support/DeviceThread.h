@@ -22,6 +22,9 @@ public:
     static constexpr std::int64_t kInputLatency = 300, kOutputLatency = 200;
     static constexpr std::int64_t kLatency = kInputLatency + kOutputLatency + kLongestCycle;  // of an echo
 
+    /// What somebody says into the microphone, by the device's time: noise, and another one on each side.
+    static float GetSaid(std::size_t inChannel, std::int64_t inTime);
+
     DeviceThread();
     ~DeviceThread();
     DeviceThread(const DeviceThread&) = delete;
@@ -35,8 +38,8 @@ public:
     void Replug(float inSampleRate);
 
     // Between Finish and Start:
-    Channels heard;  // in the last cycles
-    Channels said;   // into the microphone, in all cycles
+    Channels heard;         // in the last cycles
+    std::int64_t time = 0;  // samples in all cycles
 
 private:
     static void PlugIn(float inSampleRate);

@@ -1,5 +1,7 @@
 #include "support/Takes.h"
 
+#include "support/DeviceThread.h"
+
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/PieceTable.h"
@@ -27,13 +29,35 @@ void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inA
         Samples& samples = audio[i];
         samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
         samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
+        if (!recording) continue;
+        std::int64_t& next = recording->next[i];
+        const std::int64_t end = inStart + std::ssize(inAudio[i]);
+        next = next < inEnd ? std::min(next, end) : next + end - inEnd;
     }
+    Pad();
+}
+
+void Take::Pad() {
     const std::size_t length = std::ranges::max(audio, {}, &Samples::size).size();
     for (Samples& samples : audio) samples.resize(length);
 }
 
+void Take::Record() {
+    const Recording::Input& input = *recording->input;
+    const std::int64_t count = input.count - recording->count;
+    for (std::size_t c = 0; c < audio.size() && count > 0; ++c) {
+        std::int64_t& next = recording->next[c];
+        audio[c].resize(static_cast<std::size_t>(std::max(next + count, std::ssize(audio[c]))));
+        for (std::int64_t i = recording->count; i < input.count; ++i)
+            audio[c][static_cast<std::size_t>(next++)] = DeviceThread::GetSaid(c, input.start + i);
+    }
+    Pad();
+    recording->count = input.count;
+    if (input.hasEnded) recording.reset();
+}
+
 OpenTake::Step OpenTake::MakeStep() const {
-    Step step{document->GetAudioFormat(), {}, audio};
+    Step step{document->GetAudioFormat(), {}, audio, recording};
     document->CopyAllBlocksInTimeRange(step.selection, 0, GetLength());
     return step;
 }
@@ -47,6 +71,8 @@ void OpenTake::KeepStep() {
 
 void OpenTake::Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo) {
     if (ioFrom.empty()) return;
+    if (recording && (!ioFrom.back().recording || ioFrom.back().recording->input != recording->input)) return;
+    if (document->IsFormatHeld() && ioFrom.back().format != document->GetAudioFormat()) return;
     const NoDisk window(NoDisk::kMoment);
     ioTo.push_back(MakeStep());
     const Step step = std::move(ioFrom.back());
@@ -54,6 +80,8 @@ void OpenTake::Exchange(std::vector<Step>& ioFrom, std::vector<Step>& ioTo) {
     EXPECT_TRUE(step.format == document->GetAudioFormat() ? document->ReplaceAudio(0, GetLength(), step.selection)
                                                           : document->SetNewFormat(step.format, step.selection));
     audio = step.audio;
+    recording = step.recording;
+    if (recording) Record();
 }
 
 bool ReadsInPlace(const AudioSourceSequence& inDocument, const std::filesystem::path& inPath) {

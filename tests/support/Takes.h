@@ -9,21 +9,42 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <random>
 #include <vector>
 
 namespace test {
 
+/// What is recorded into a take. Edits move the place of the next sample as they move the others.
+struct Recording {
+    struct Input {
+        std::int64_t start = 0;  ///< the device's time at its first sample
+        std::int64_t count = 0;  ///< of samples that have come
+        bool hasEnded = false;
+    };
+    std::shared_ptr<Input> input;
+    std::vector<std::int64_t> next = {};  ///< where the next sample goes, by channel
+    std::int64_t count = 0;               ///< of those that lie in the arrays
+};
+
 struct Take {
     vtb::AudioSourceSequence::Ptr document;
     Channels audio;
+    std::optional<Recording> recording = {};  ///< that is under way
 
     std::int64_t GetLength() const { return std::ssize(audio[0]); }
     /// In the arrays only. Channels that get nothing keep what they have, and silence makes them as long as the others.
     void Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio);
+    /// Puts what has come since into the arrays, over what is there.
+    void Record();
+
+private:
+    void Pad();
 };
 
-/// A take whose last edits and conversions can be undone, and done again.
+/// A take whose last edits and conversions can be undone, and done again. While somebody records into it, what was done
+/// before stays, and so does what has come since an edit.
 struct OpenTake : Take {
     void KeepStep();  // before an edit
     void Undo() { Exchange(steps, undone); }
@@ -33,6 +54,7 @@ struct OpenTake : Take {
         zodedezezuriz::AudioFormat format;
         vtb::AudioSelection selection;
         Channels audio;
+        std::optional<Recording> recording;
     };
     std::vector<Step> steps = {}, undone = {};
 
