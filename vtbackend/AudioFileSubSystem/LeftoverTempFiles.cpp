@@ -58,6 +58,16 @@ void DeleteUnlessHeld(const File& inFile) {
     }
 }
 
+/// Their programs were killed before these had their names.
+void DeleteUnfinishedNotes(const UTF16String& inFolder, const UTF16String& inPrefix) {
+    try {
+        for (const File& file : Dir(inFolder).GetFiles())
+            if (file.GetName().starts_with(u"~$" + inPrefix)) DeleteLeftoversOfSaves(file);
+    } catch (const std::exception&) {
+        // They stay for the next run.
+    }
+}
+
 }  // namespace
 
 bool IsTempFileName(const UTF16String& inName, const UTF16String& inPrefix) {
@@ -85,6 +95,7 @@ void DeleteLeftoverTempFiles(const UTF16String& inFolder, const UTF16String& inP
     }
     for (const File& file : files)
         if (!wanted.contains(file.GetIdentity())) DeleteUnlessHeld(file);
+    DeleteUnfinishedNotes(inFolder, inPrefix);
 }
 
 /// In a new note each time: others may just be about to delete the old one, which told of nothing until now.

@@ -34,17 +34,18 @@ TEST(LeftoverTempFiles, WhatOthersPutIntoTheFolderIsNeitherReadNorDeleted) {
     const std::u16string prefix = AudioFileSystem::GetTempFileNamePrefix();
     test::WriteFile(song.u16string(), {1, 2, 3});
     const fs::path letter = temp / (prefix + u"late.txt"), pipe = temp / (MakeName() + u".recovery"),
-                   link = temp / MakeName(), note = temp / (MakeName() + u".recovery"), old = temp / MakeName();
+                   link = temp / MakeName(), note = temp / (MakeName() + u".recovery"), old = temp / MakeName(),
+                   unfinished = temp / (u"~$" + MakeName() + MakeName().replace(0, prefix.size(), u" ") + u".recovery");
     test::WriteFile(letter.u16string(), {});
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
     fs::create_symlink(song, link);
     test::WriteFile(note.u16string(), {0, 0xFF, 0xED, 0xA0, 0x80, '/', 0, 0xC0});
-    test::WriteFile(old.u16string(), {1});
+    for (const fs::path& path : {old, unfinished}) test::WriteFile(path.u16string(), {1});
 
     ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, store.RecoveryDir(), false));
     AudioFileSystem::Terminate();
     for (const fs::path& path : {letter, pipe, link, song}) EXPECT_TRUE(fs::exists(path)) << path;
-    for (const fs::path& path : {note, old}) EXPECT_FALSE(fs::exists(path)) << path;
+    for (const fs::path& path : {note, old, unfinished}) EXPECT_FALSE(fs::exists(path)) << path;
 }
 
 TEST(LeftoverTempFiles, ADamagedRecoveryFileNamesNothingThatIsNotOurs) {
