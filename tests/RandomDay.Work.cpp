@@ -1,5 +1,6 @@
 #include "RandomDay.h"
 
+#include "host/Host.h"
 #include "support/MediaStore.h"
 #include "support/PlainMixer.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
@@ -11,12 +12,14 @@
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <stdexcept>
 
 namespace test {
 
@@ -132,9 +135,12 @@ void RandomDay::OpenInPlace() {
     AddTake({document, audio});
 }
 
+/// The take as it is now, or as it is when the save begins.
 void RandomDay::Save() {
     const TakePtr take = PickTake();
     if (take->GetLength() == 0) return;
+    const bool isNow = Pick(2) == 0;
+    const Take now{isNow ? AudioSourceSequence::CreateSnapshot(take->document) : take->document, take->audio};
     SavedFile& file = PickFile();
     const Labels labels{take->labels.metadata, take->labels.settings->Clone()};
     const bool isSmall = Pick(2) == 0;
@@ -142,7 +148,7 @@ void RandomDay::Save() {
     format.SetSampleType(isSmall ? zodedezezuriz::kAudioSampleType_Int16 : zodedezezuriz::kAudioSampleType_Float32);
     labels.settings->SetAudioFormat(format);
     const std::u16string path = file.path.u16string();
-    const ExportPtr operation = MakeOperation(FerroHost::Instance(), {.document = take->document,
+    const ExportPtr operation = MakeOperation(FerroHost::Instance(), {.document = now.document,
                                                                       .settings = labels.settings,
                                                                       .openedFrom = path,
                                                                       .target = path,
@@ -153,8 +159,9 @@ void RandomDay::Save() {
     Job& job = Begin(
         operation,
         [=, &file](Job&) {
-            *save = file.BeginSave(isSmall ? Clip(take->audio) : take->audio,
-                                   labels.Describe(format.GetSampleRate(), take->document->GetSampleRate()));
+            const Channels& audio = isNow ? now.audio : take->audio;
+            *save = file.BeginSave(isSmall ? Clip(audio) : audio,
+                                   labels.Describe(format.GetSampleRate(), now.document->GetSampleRate()));
         },
         [=, &file](bool) {
             if (save->version) file.EndSave(*save, operation->DidSaveComplete());
@@ -206,6 +213,45 @@ void RandomDay::Amplify() {
             take->Replace(start, start + std::ssize(result[0]), result);
         });
     UseEffects(job);
+}
+
+/// As applications do it: what somebody has changed since he asked for it, or taken back, stays as it is then. When it
+/// was converted, the work can't be done.
+void RandomDay::Level() {
+    constexpr float kPeak = 0.5f;
+    const TakePtr take = PickTake();
+    if (take->GetLength() == 0) return;
+    const host::Work<> work = host::Level(host::Media(take->document), dsp::GainToDecibels(kPeak));
+    const auto source = std::make_shared<Channels>();
+    Begin(
+        work.operation,
+        [=, format = take->document->GetAudioFormat()](Job& ioJob) {
+            *source = take->audio;
+            ioJob.mayFail |= take->document->GetAudioFormat() != format;
+        },
+        [=, this, asked = take->audio](bool inHasSucceeded) {
+            if (!inHasSucceeded) return;
+            if (asked != *source || take->audio != *source) {
+                EXPECT_THROW(work.finish(), std::runtime_error);
+                return;
+            }
+            Disturb(take);
+            take->KeepStep();
+            try {
+                work.finish();
+            } catch (const std::runtime_error&) {
+                take->steps.pop_back();  // other audio that is the same
+                return;
+            }
+            float peak = 1e-6f;  // what is softer is no sound
+            for (const Samples& samples : *source)
+                for (const float sample : samples) peak = std::max(peak, std::fabs(sample));
+            Channels expected = *source;
+            for (Samples& samples : expected)
+                for (float& sample : samples) sample *= kPeak / peak;
+            take->audio = ReadAll(*take->document);
+            EXPECT_TRUE(AreNear(take->audio, expected, k16BitError));
+        });
 }
 
 /// To any rate, sample type and count of channels: as a take of its own, or as the document that it stays. Plain arrays

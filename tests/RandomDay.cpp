@@ -24,6 +24,7 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"opens in place", 4, &RandomDay::OpenInPlace},
     {"saves", 6, &RandomDay::Save},
     {"amplifies", 4, &RandomDay::Amplify},
+    {"levels", 4, &RandomDay::Level},
     {"converts", 5, &RandomDay::Convert},
     {"measures", 2, &RandomDay::Measure},
     {"mixes down", 4, &RandomDay::MixDown},

@@ -151,6 +151,7 @@ private:
     void OpenInPlace();
     void Save();
     void Amplify();
+    void Level();
     void Convert();
     void Measure();
     void MixDown();
