@@ -96,6 +96,19 @@ TEST_F(DocumentPlayerThreads, PlaybackGoesOnFromEverywhere) {
     }
 }
 
+TEST_F(DocumentPlayerThreads, AFadeSoundsTheSameBackwards) {
+    constexpr std::int64_t kEnd = 20000;
+    document->SetFadeParams({.start = 0, .end = 3000, .fadeIn = true});
+    player->Play();
+    Channels heard = Run(kEnd, 1777);
+    player->StopSynchronous(true, true);
+    for (test::Samples& samples : heard) std::reverse(samples.begin(), samples.end());
+    player->SetPosition(kEnd);
+    player->SetSpeed(-1.0f);
+    player->Play();
+    ExpectSame(Run(kEnd, 1777), heard);
+}
+
 TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
     player->Play();
     Run(10000);

@@ -5,6 +5,7 @@
 #include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
@@ -169,6 +170,8 @@ boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(
         stage.output = component->HasTrackOutput();
         const auto* send = dynamic_cast<const AudioSendComponent*>(component.get());
         stage.isSend = send != nullptr;
+        stage.goesByPlace = dynamic_cast<const AudioFadeComponent*>(component.get()) ||
+                            dynamic_cast<const AudioSpectralMuteComponent*>(component.get());
         stage.outputOwner = send ? AudioComponent::Ptr(send->GetPostedOutputComponent()) : component;
         if (stage.output) stage.sideChain = stage.output->GetSideChainComponent();
         chain->stages.push_back(stage);
@@ -328,11 +331,11 @@ bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int6
         const std::int64_t delay = component.GetInitialDelay();
         AudioBuffer* result = running;
         if (component.CanDoInplace()) {
-            RunComponent(component, *running, nullptr, lead);
+            RunComponent(stage, *running, nullptr, lead);
         } else {
             result = spare;
             result->SetDataSize(running->GetDataSize());
-            RunComponent(component, *running, result, lead);
+            RunComponent(stage, *running, result, lead);
             if (component.IsSerial()) std::swap(running, spare);  // the next one reads this result
         }
         if (stage.output) Tap(stage, *result, Render_GetRun().GetPosition(mBlock, lead), inCount);
@@ -341,18 +344,23 @@ bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int6
     return true;
 }
 
-void AudioRenderTrack::RunComponent(AudioComponent& ioComponent, AudioBuffer& ioBlock, AudioBuffer* outBlock,
+void AudioRenderTrack::RunComponent(const Stage& inStage, AudioBuffer& ioBlock, AudioBuffer* outBlock,
                                     std::int64_t inLead) {
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    const bool turns = inStage.goesByPlace && mBlock.isReverse;
+    AudioComponent& component = *inStage.component;
+    if (turns) ioBlock.FlipData();
     Render_GetRun().ForEachPiece(mBlock, inLead, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
-        const std::int64_t sequencePosition = mBlock.position + inDone;
-        ioBlock.SetOffset(inDone);
+        const std::int64_t offset = turns ? mBlock.GetOffset(inDone, inPiece) : inDone;
+        const std::int64_t sequencePosition = mBlock.position + offset;
+        ioBlock.SetOffset(offset);
         if (!outBlock)
-            return ioComponent.ProcessBlockInplace(inPiece.position, &ioBlock, inPiece.count, sequencePosition, slices);
-        outBlock->SetOffset(inDone);
-        ioComponent.ProcessBlock(inPiece.position, &ioBlock, outBlock, inPiece.count, sequencePosition, slices);
+            return component.ProcessBlockInplace(inPiece.position, &ioBlock, inPiece.count, sequencePosition, slices);
+        outBlock->SetOffset(offset);
+        component.ProcessBlock(inPiece.position, &ioBlock, outBlock, inPiece.count, sequencePosition, slices);
     });
     ioBlock.SetOffset(0);
+    if (turns) ioBlock.FlipData();
     if (!outBlock) return;
     outBlock->SetOffset(0);
     if (outBlock->GetDataSize() != 0) outBlock->SetDataSize(mBlock.count);  // each piece has set its own

@@ -232,7 +232,7 @@ private:
     /// Mute and output stay live on a frozen track, and the fader when it is kept. Either side.
     static void ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent);
     /// Cut where the timeline turns, so that automation and clicks are those of the place that is heard.
-    void RunComponent(AudioComponent& ioComponent, AudioBuffer& ioBlock, AudioBuffer* outBlock, std::int64_t inLead);
+    void RunComponent(const Stage& inStage, AudioBuffer& ioBlock, AudioBuffer* outBlock, std::int64_t inLead);
     void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount);
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
     void Send(const Stage& inStage, AudioBuffer& inBlock, std::int64_t inCount);
@@ -286,7 +286,8 @@ struct AudioRenderTrack::Stage {
     AudioComponent::Ptr sideChain;       ///< takes the output instead of a track
     SideChainInput::Sender sender;       ///< to it; render side
     bool isSend = false;
-    bool isWritten = false;  ///< render side: the output has got its block of this cycle
+    bool goesByPlace = false;  ///< backwards, too, it needs the samples as they lie
+    bool isWritten = false;    ///< render side: the output has got its block of this cycle
 };
 
 /// All that the render side runs for a block. Exchanged whole; chains share the buffers while these are wide enough.
