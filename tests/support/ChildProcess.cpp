@@ -6,6 +6,7 @@
 #include "support/OrdinaryUser.h"
 #include "support/TempFolder.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <stdexcept>
 #include <utility>
@@ -96,7 +97,7 @@ std::string ChildProcess::Argument() {
 
 void ChildProcess::TellStep() {
     fcntl(kStepPipe, F_SETFL, O_NONBLOCK);
-    [[maybe_unused]] const auto written = write(kStepPipe, "s", 1);
+    if (write(kStepPipe, "s", 1) < 0 && errno == EPIPE) std::_Exit(EXIT_FAILURE);  // its test was killed
 }
 
 }  // namespace test
