@@ -55,11 +55,6 @@ RandomSession::ClipPtr RandomSession::PickClip(const ClipTrackPtr& inTrack) {
     return clips.empty() ? nullptr : clips[static_cast<std::size_t>(Pick(static_cast<int>(clips.size())))];
 }
 
-static bool IsRecordedInto(const RandomSession::TrackPtr& inTrack) {
-    const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(inTrack);
-    return track && track->IsArmedForRecord();
-}
-
 void RandomSession::Edit() {
     const vidavad::filesupport::NoDisk window(vidavad::filesupport::NoDisk::kMoment);
     const TrackPtr track = PickTrack();
@@ -71,10 +66,7 @@ void RandomSession::Edit() {
         case 1:
             return AddBus();
         case 2:
-            if (GetTracks().size() > 3 && !IsRecordedInto(track) &&
-                (track != clipTrack || document->GetAudioTrackGroup()->GetAudioClipTrackCount() > 1))
-                document->RemoveAudioClipTrack(track->GetIndex());
-            return;
+            return RemoveTrack(track);
         case 3:
         case 4:
             return AddClip(clipTrack);
@@ -113,6 +105,17 @@ void RandomSession::AddTrack() {
     }
     document->AppendAudioClipTrack(track);
     if (Pick(2) == 0) ChangeEffects(track->GetAudioFilterComponentRack());
+}
+
+/// Those that are recorded into are others' to remove. Another one for clips is always left.
+void RandomSession::RemoveTrack(const TrackPtr& inTrack) {
+    const auto group = document->GetAudioTrackGroup();
+    std::vector<TrackPtr> own(group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
+    std::erase_if(own, [](const TrackPtr& i) { return static_cast<AudioClipTrack&>(*i).IsArmedForRecord(); });
+    const bool isBus = dynamic_cast<const BusTrack*>(inTrack.get()) != nullptr;
+    const bool isOwn = std::ranges::find(own, inTrack) != own.end();
+    if (GetTracks().size() > 3 && (isBus || (isOwn && own.size() > 1)))
+        document->RemoveAudioClipTrack(inTrack->GetIndex());
 }
 
 void RandomSession::AddBus() {

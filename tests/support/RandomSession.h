@@ -52,6 +52,7 @@ private:
 
     void AddTrack();
     void AddBus();
+    void RemoveTrack(const TrackPtr& inTrack);
     void AddClip(const ClipTrackPtr& inTrack);
     void MoveClip();
     void TrimClip();
