@@ -162,7 +162,9 @@ void RandomDay::Recorder::Follow() {
 void RandomDay::Recorder::FindStart(std::int64_t inCount) {
     constexpr std::int64_t kLongestWait = 100000;
     const std::int64_t end = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes().at(0).end;
-    const float first = test::Read(*take->document, end - inCount, 1)[0][0];
+    float first = 0;
+    float* const sample = &first;
+    while (!take->document->GetAudioData(end - inCount, 1, 1, &sample, false)) std::this_thread::yield();  // it sleeps
     const std::int64_t earliest = input->start;
     while (DeviceThread::GetSaid(0, input->start) != first && input->start < earliest + kLongestWait) ++input->start;
     EXPECT_LT(input->start, earliest + kLongestWait);
