@@ -138,10 +138,11 @@ void RandomDay::BeginRecording(const TakePtr& inTake, const AudioSourceSequenceC
 }
 
 void RandomDay::Recorder::Begin() {
-    dataAdded = take->document->ConnectRecordingDataAdded([this](const auto&, std::int64_t, std::int64_t inCount) {
+    dataAdded = take->document->ConnectRecordingDataAdded([this](const auto&, std::int64_t, std::int64_t) {
         Follow();
-        if (input->count == 0 && !joins) FindStart(inCount);
-        input->count += inCount;
+        const RunningTake now = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes().at(0);
+        if (input->count == 0 && !joins) FindStart(now.end - now.count);
+        input->count = now.count;
         take->Record();
     });
 }
@@ -159,12 +160,11 @@ void RandomDay::Recorder::Follow() {
 }
 
 /// Playback begins when its first samples have been read, anew after an edit.
-void RandomDay::Recorder::FindStart(std::int64_t inCount) {
+void RandomDay::Recorder::FindStart(std::int64_t inPosition) {
     constexpr std::int64_t kLongestWait = 100000;
-    const std::int64_t end = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes().at(0).end;
     float first = 0;
     float* const sample = &first;
-    while (!take->document->GetAudioData(end - inCount, 1, 1, &sample, false)) std::this_thread::yield();  // it sleeps
+    while (!take->document->GetAudioData(inPosition, 1, 1, &sample, false)) std::this_thread::yield();  // it sleeps
     const std::int64_t earliest = input->start;
     while (DeviceThread::GetSaid(0, input->start) != first && input->start < earliest + kLongestWait) ++input->start;
     EXPECT_LT(input->start, earliest + kLongestWait);

@@ -90,7 +90,7 @@ private:
         boost::signals2::scoped_connection dataAdded = {};
         void Begin();
         void Follow();
-        void FindStart(std::int64_t inCount);
+        void FindStart(std::int64_t inPosition);
     };
     /// What plays or is recorded.
     struct Playback {
