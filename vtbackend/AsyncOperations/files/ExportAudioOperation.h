@@ -30,7 +30,8 @@ class FileReplacement;
 
 /// Saves a waveform document, or a part of it, as a media file. The file is written beside the target and takes its
 /// place in one step: failed or cancelled, the export leaves the target as it was. From the moment in which the
-/// operation is made until it has ended, nobody else opens the target.
+/// operation is made until it has ended, nobody else opens the target. Where two saves of one file run side by side, the
+/// slower one stays: the IOBound queue runs them one after another, so that the newer one does.
 ///
 /// A document that is saved over the file that it was opened from first takes its audio into temporary storage, and
 /// with it every copy and undo step that shares the audio. The host lets go of the file's reader before.
