@@ -121,6 +121,10 @@ void RandomDay::RecordInSession() {
     mDevice.Finish();
 }
 
+static std::int64_t GetDocumentPosition(const AudioSourceSequenceClip& inClip) {
+    return inClip.GetStartTime() - inClip.GetContentInPoint();
+}
+
 void RandomDay::BeginRecording(const TakePtr& inTake, const AudioSourceSequenceClip::Ptr& inClip) {
     const bool joins = mPlayback.player->IsPlaying();
     inTake->KeepStep();
@@ -132,6 +136,7 @@ void RandomDay::BeginRecording(const TakePtr& inTake, const AudioSourceSequenceC
                                           .begun = mDevice.time,
                                           .position = mPlayback.player->GetPosition(),
                                           .clip = inClip});
+    if (inClip && inTake->GetLength() > 0) mPlayback.recorder->documentPosition = GetDocumentPosition(*inClip);
     mPlayback.recorder->Begin();
     Tell(" at ", mPlayback.recorder->position, joins ? ", joining in" : "");
     Press(&zedevirav::Player::Record);
@@ -154,7 +159,8 @@ void RandomDay::Recorder::Follow() {
     const std::vector<RunningTake> takes = take->document->GetAudioSourceChannel(std::uint64_t{0})->GetTakes();
     if (takes.empty()) return;
     take->recording = Recording{input, std::vector(take->audio.size(), takes[0].start)};
-    const std::int64_t start = takes[0].start + (clip ? clip->GetStartTime() - clip->GetContentInPoint() : 0);
+    if (clip && !documentPosition) documentPosition = GetDocumentPosition(*clip);
+    const std::int64_t start = takes[0].start + documentPosition.value_or(0);
     EXPECT_GE(start, position - (joins ? delay : 0));
     input->start = begun + start - position + delay;
 }
@@ -297,6 +303,7 @@ void RandomDay::Disturb(const TakePtr& inTake) {
 
 /// Before an edit of a session.
 void RandomDay::Disturb(const SessionPtr& inSession) {
+    if (IsRecordedIn(inSession)) mPlayback.recorder->Follow();
     if (mPlayback.session == inSession) mPlayback.disturbed = kFade;
 }
 

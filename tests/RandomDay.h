@@ -24,6 +24,7 @@
 #include <functional>
 #include <list>
 #include <memory>
+#include <optional>
 #include <random>
 #include <string>
 #include <thread>
@@ -86,6 +87,8 @@ private:
         std::int64_t delay = 0;                       // until what is said to a place comes in
         std::int64_t begun = 0, position = 0;         // the device's time, and where it stood then
         vtb::AudioSourceSequenceClip::Ptr clip = {};  // in a session
+        /// There, when it began, whatever becomes of the clip. An empty one is put to where its first sample was heard.
+        std::optional<std::int64_t> documentPosition = {};
         std::shared_ptr<Recording::Input> input = std::make_shared<Recording::Input>();
         boost::signals2::scoped_connection dataAdded = {};
         void Begin();

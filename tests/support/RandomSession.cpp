@@ -52,6 +52,7 @@ RandomSession::ClipTrackPtr RandomSession::PickClipTrack() {
 RandomSession::ClipPtr RandomSession::PickClip(const ClipTrackPtr& inTrack) {
     std::vector<ClipPtr> clips;
     inTrack->GetAudioSourceSequenceClips(clips);
+    std::erase_if(clips, [](const ClipPtr& i) { return i->GetDuration() == 0; });  // its recording puts it in its place
     return clips.empty() ? nullptr : clips[static_cast<std::size_t>(Pick(static_cast<int>(clips.size())))];
 }
 
