@@ -144,10 +144,10 @@ UnwrittenAudio AudioFileSystem::BringToDrive(const Drive::Ptr& inDrive) {
     return unwritten;
 }
 
-Answer AudioFileSystem::FlushRecoveryFiles() {
+void AudioFileSystem::FlushRecoveryFiles() {
     const Patience patience(Patience::Until::kLastChance);
     const auto flush = [self = boost::intrusive_ptr(this)] { return self->mSerializer->FlushBlockList(); };
-    return mSerializer->GetDrive()->Ask(Drive::kReading, Answer::kUnderWay, flush);
+    mSerializer->GetDrive()->Ask(Drive::kReading, Answer::kUnderWay, flush);
 }
 
 bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {

@@ -364,7 +364,7 @@ private:
                          std::function<void(bool)> inDone);
     /// For who is about to replace what they still tell of. When their disk hangs he goes on after a while: only a
     /// crash in just that time could lose something, and somebody who can't save elsewhere loses his work.
-    Answer FlushRecoveryFiles();
+    void FlushRecoveryFiles();
     /// A form of a file leaves that counts on so many changes.
     void NoteStoredChanges(std::uint64_t inChangeCount);
     std::uint64_t GetChangeCount() const;
